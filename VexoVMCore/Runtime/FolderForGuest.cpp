@@ -7,8 +7,8 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include <QDirIterator>
+#include <QHash>
 #include <QRegularExpression>
-#include <QSet>
 #include <dirent.h>
 #include <fcntl.h>
 #include <linux/fs.h>
@@ -60,19 +60,19 @@ static Descriptor makeFolder(const Descriptor& in, const QByteArray& name, const
 }
 
 // Names are UTF-8 there, no two differ in their case only, and Windows opens none with certain characters.
-static QByteArray nameOnDisk(const QByteArray& name, QSet<QString>& taken) {
+static QByteArray nameOnDisk(const QByteArray& name, QHash<QString, int>& taken) {
     static const QRegularExpression unknown(uR"([\x01-\x1f\\:*?"<>|]|[. ]$)"_s);
     const QString plain = QString::fromUtf8(name).replace(unknown, u"_"_s);
     QString free = plain;
-    for (int number = 2; taken.contains(free.toCaseFolded()); ++number) free = u"%1-%2"_s.arg(number).arg(plain);
-    taken.insert(free.toCaseFolded());
+    while (taken.contains(free.toCaseFolded())) free = u"%1-%2"_s.arg(++taken[plain.toCaseFolded()]).arg(plain);
+    taken.insert(free.toCaseFolded(), 1); // the last number that was tried with it
     return free.toUtf8();
 }
 
 static void copyOwnFiles(Descriptor from, const Descriptor& to, Room& room) {
     const std::unique_ptr<DIR, int (*)(DIR*)> folder(::fdopendir(from.release()), ::closedir);
     room.mustWork(folder != nullptr);
-    QSet<QString> taken;
+    QHash<QString, int> taken;
     while (const dirent* entry = ::readdir(folder.get())) {
         const QByteArray name = entry->d_name;
         if (name == "." || name == "..") continue;
@@ -133,7 +133,7 @@ std::shared_ptr<QTemporaryDir> folderForGuest(const QString& folder, const QStri
     };
     Room room{.folder = folder, .stop = stop};
     Descriptor own = open(folder), disk = open(copy->path());
-    QSet<QString> taken;
+    QHash<QString, int> taken;
     if (!fitsFirstFolder(own)) disk = makeFolder(disk, nameOnDisk(QDir(folder).dirName().toUtf8(), taken), room);
     copyOwnFiles(std::move(own), disk, room);
     if (!isReadQuickly(copy->path(), stop)) tooLarge(folder);
