@@ -226,7 +226,7 @@ function Send-Items {
             } elseif ($item.Length -gt $UploadLimit) {
                 $Done[$item.FullName] = $state
                 Deny-Large $item.Name $item.Length
-            } elseif ($item.Length -gt 0) {
+            } else {
                 Send-File $item.FullName $item.Name ''
                 Move-ToSent $item $state $item.Name
             }
