@@ -4,11 +4,12 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Texts/VexoText.h"
-#include <QDir>
+#include <QDirIterator>
 #include <QMutex>
 #include <QRegularExpression>
 #include <QUuid>
 #include <fcntl.h>
+#include <map>
 #include <sys/stat.h>
 
 namespace DroppedFiles {
@@ -121,11 +122,16 @@ static std::optional<QString> moveToFreeName(const Place& from, int folder, cons
 static void removeUnfinished(int folder) {
     static const QRegularExpression ours(uR"(\A\.vexodrop-[0-9a-f]{32}\z)"_s);
     static QMutex oneAtATime;
-    static QHash<QString, bool> tidied;
-    const QMutexLocker lock(&oneAtATime);
-    if (const QString path = pathOf(folder); std::exchange(tidied[path], true)) return;
-    for (const QString& name : QDir(u"/proc/self/fd/%1"_s.arg(folder)).entryList(QDir::AllEntries | QDir::Hidden))
-        if (ours.match(name).hasMatch()) FileTree::remove({folder, QFile::encodeName(name)});
+    static std::map<QString, std::once_flag> tidied;
+    QMutexLocker lock(&oneAtATime);
+    std::once_flag& isTidy = tidied[pathOf(folder)];
+    lock.unlock(); // a guest may have made millions of names there, which only its own drops wait for
+    std::call_once(isTidy, [&] {
+        QDirIterator all(u"/proc/self/fd/%1"_s.arg(folder), QDir::AllEntries | QDir::Hidden);
+        while (all.hasNext())
+            if (const QString name = all.nextFileInfo().fileName(); ours.match(name).hasMatch())
+                FileTree::remove({folder, QFile::encodeName(name)});
+    });
 }
 
 static QString copyInto(const GuestFolder& folder, const QString& name, const QString& from) {

@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/PromisedRoom.h"
 #include "VexoVMCore/Disks/SparseFile.h"
+#include <QCoroGenerator>
 #include <QFile>
 #include <QUuid>
 #include <dirent.h>
@@ -33,16 +34,14 @@ Descriptor openFolder(const Place& place) {
     return Descriptor(::openat(place.folder, place.name.constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
 
-QList<QByteArray> namesIn(int folder) {
-    QList<QByteArray> names;
+// One by one: a guest may have made more than our memory holds.
+QCoro::Generator<QByteArray> namesIn(int folder) {
     Descriptor listed(::openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    DIR* const listing = ::fdopendir(listed.get());
+    const std::unique_ptr<DIR, int (*)(DIR*)> listing(::fdopendir(listed.get()), ::closedir);
     if (!listing) fail(".", errno);
     listed.release();
-    while (const dirent* entry = ::readdir(listing))
-        if (const QByteArray name = entry->d_name; name != "." && name != "..") names << name;
-    ::closedir(listing);
-    return names;
+    while (const dirent* entry = ::readdir(listing.get()))
+        if (QByteArray name = entry->d_name; name != "." && name != "..") co_yield name;
 }
 
 void copyLink(const Place& from, const Place& to) {
