@@ -145,9 +145,10 @@ void PromisedRoom::isFilledThrough(int file) {
 
 void PromisedRoom::leavesFiles(const QString& folder) {
     constexpr fsfilcnt_t enough = 100'000; // for others to go on saving
+    const Descriptor place = opened(folder);
     struct statvfs drive {};
-    if (::fstatvfs(opened(folder).get(), &drive) == 0 && drive.f_favail < qMin(drive.f_files / 16, enough))
-        throw NoRoom(folder, 0, 0);
+    if (::fstatvfs(place.get(), &drive) == 0 && drive.f_favail < qMin(drive.f_files / 16, enough))
+        throw NoRoom(folderOf(place.get()), 0, 0);
 }
 
 std::optional<qint64> PromisedRoom::left(const QString& folder) {

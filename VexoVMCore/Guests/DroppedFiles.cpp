@@ -10,6 +10,7 @@
 #include <QUuid>
 #include <fcntl.h>
 #include <map>
+#include <mutex>
 #include <sys/stat.h>
 
 namespace DroppedFiles {
@@ -51,14 +52,14 @@ QStringList freeNames(const QStringList& names, const QStringList& taken) {
 
 static QString pathOf(int descriptor) { return QFile::symLinkTarget(u"/proc/self/fd/%1"_s.arg(descriptor)); }
 
-static void copy(const QString& from, const Place& to, Content content) {
+static void copy(const QString& from, const Place& to, Content content, std::optional<qint64> reserve = {}) {
     const GuestGround::Found found(from);
     const QFileInfo source(found.realPath()); // a link that was picked stands for its target
     const QString target = pathOf(to.folder);
     if ((target + u'/').startsWith(source.filePath() + u'/'))
         throw Error(from, vexoText("A folder can't be copied into itself.", "Bir klasör kendi içine kopyalanamaz."));
     const Descriptor folder = found.folder();
-    FileTree::copy({folder.get(), QFile::encodeName(source.fileName())}, to, content);
+    FileTree::copy({folder.get(), QFile::encodeName(source.fileName())}, to, content, reserve);
 }
 
 void copy(const QString& from, const QString& to, Content content) {
@@ -134,12 +135,13 @@ static void removeUnfinished(int folder) {
     });
 }
 
-static QString copyInto(const GuestFolder& folder, const QString& name, const QString& from) {
+static QString copyInto(const GuestFolder& folder, const QString& name, const QString& from,
+                        std::optional<qint64> reserve = {}) {
     const Descriptor entered = enter(folder);
     removeUnfinished(entered.get());
     const Place hidden{entered.get(), ".vexodrop-" + QUuid::createUuid().toByteArray(QUuid::Id128)};
     const auto tidy = qScopeGuard([&] { FileTree::remove(hidden); });
-    copy(from, hidden, Content::copied);
+    copy(from, hidden, Content::copied, reserve);
     return folder.path() + u'/' + moveToFreeName(hidden, entered.get(), name).value();
 }
 
@@ -147,9 +149,9 @@ QString copyInto(const GuestFolder& folder, const QString& from) {
     return copyInto(folder, QDir(from).dirName(), from);
 }
 
-QString moveInto(const GuestFolder& folder, const QString& name, const QString& from) {
+QString moveInto(const GuestFolder& folder, const QString& name, const QString& from, std::optional<qint64> reserve) {
     const auto moved = moveToFreeName({AT_FDCWD, QFile::encodeName(from)}, enter(folder).get(), name);
-    return moved ? folder.path() + u'/' + *moved : copyInto(folder, name, from);
+    return moved ? folder.path() + u'/' + *moved : copyInto(folder, name, from, reserve);
 }
 
 } // namespace DroppedFiles

@@ -37,8 +37,10 @@ struct GuestFolder {
     QString parent, name;
     QString path() const { return parent + u'/' + name; }
 };
-// They give a file or folder the first free name, once it is whole. Return its path.
-QString moveInto(const GuestFolder& folder, const QString& name, const QString& from); // from a workplace
+// They give a file or folder the first free name, once it is whole. Return its path. What comes from a workplace leaves
+// the reserve where that takes a copy, as between two drives (see FileTree).
+QString moveInto(const GuestFolder& folder, const QString& name, const QString& from,
+                 std::optional<qint64> reserve = {});
 QString copyInto(const GuestFolder& folder, const QString& from);
 
 } // namespace DroppedFiles

@@ -1,6 +1,7 @@
 #pragma once
 #include <QByteArray>
 #include <QString>
+#include <optional>
 
 // Files, and folders with all that is in them, in places where a guest may be at work too. Each name is reached from
 // its open folder and no link is followed, so that nobody who swaps things meanwhile leads us elsewhere. All of it
@@ -17,8 +18,9 @@ enum class Content {
     linked, // hard links where they are possible: for a passing look at files as they are
 };
 // To a free name, which is left half filled when it fails; what can't fit isn't begun. Links inside a folder stay
-// links; its sockets and devices mean nothing elsewhere, and are left out.
-void copy(const Place& from, const Place& to, Content content = Content::copied);
+// links; its sockets and devices mean nothing elsewhere, and are left out. With a reserve, so many bytes stay free for
+// others, and some files.
+void copy(const Place& from, const Place& to, Content content = Content::copied, std::optional<qint64> reserve = {});
 
 inline constexpr int deepest = 128; // folders in each other that are copied
 

@@ -291,6 +291,32 @@ TEST_F(Bridge, UploadsAtOnceLeaveAsMuchRoomAsOneAfterTheOther) {
     EXPECT_GT(Platform::PromisedRoom::left(drive.path()), 10 << 20);
 }
 
+TEST_F(Bridge, LeavesRoomWhereDownloadsLieOnADriveOfTheirOwn) {
+    const SmallDrive drive(30, 2000);
+    if (!drive) GTEST_SKIP() << "Only root can mount a drive.";
+    VMGuestDropBridgeServer small(root.filePath("home"), drive.path());
+    small.machineAt = bridge.machineAt;
+    small.startIfNeeded(0);
+    const auto send = [&](const QString& name, const QString& python) {
+        makeZip(python);
+        return shell(
+            "curl -s --noproxy '*' --data-binary @a.zip 'http://127.0.0.1:" + QString::number(small.listeningPort()) +
+            "/v1/upload?name=" + name + "&token=" + small.token(vmID, this->name) + "'");
+    };
+    EXPECT_EQ(send("film", "z.writestr('film', bytes(9 << 20))"), R"({"saved":"film"})");
+    EXPECT_EQ(send("large.zip&extract=1", "z.writestr('film', bytes(19 << 20), zipfile.ZIP_DEFLATED)"),
+              "Failed to extract folder zip");
+    EXPECT_EQ(send("many.zip&extract=1", "[z.writestr('%d/' % n, '') for n in range(1980)]"),
+              "Failed to extract folder zip");
+    EXPECT_GT(Platform::PromisedRoom::left(drive.path()), 20 << 20);
+
+    // The person takes away what came. Small files take whole blocks.
+    QFile::remove(small.receivedFolder(name) + "/film");
+    EXPECT_EQ(send("large.zip&extract=1",
+                   "z.writestr('film', bytes(18 << 20)); [z.writestr(str(n), 'x') for n in range(1700)]"),
+              R"({"extracted":true,"saved":"large"})");
+}
+
 TEST_F(Bridge, UnpacksOnlyWhatStaysInItsFolder) {
     const QString upload = "/v1/upload?name=photos.zip&extract=1";
     for (const char* entry : {"z.writestr('a/' * 140 + 'x', 'x')", "z.writestr('../x', 'x')",

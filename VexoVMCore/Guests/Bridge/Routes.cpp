@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Foundation/PromisedRoom.h"
 #include "Platform/Security/Hash.h"
 #include "VexoVMCore/Guests/Bridge/FolderZip.h"
@@ -160,19 +161,28 @@ struct Kept { // the file, or the folder that was in it
 };
 } // namespace
 
+// The more is there that a guest has sent, the more room it leaves: it would else fill the drive, on which others run.
+static qint64 reserveFor(const QHash<QString, qint64>& sent) {
+    qint64 bytes = 0;
+    for (const auto& [path, size] : sent.asKeyValueRange())
+        if (path.isEmpty() || OwnFiles::exists(path)) bytes += size;
+    return std::min(bytes, VMGuestDropBridgeServer::mostLeftFree);
+}
+
 static Kept keepUpload(DroppedFiles::Workplace workplace, const DroppedFiles::GuestFolder& folder, const QString& name,
-                       bool unpacks, qint64 reserve) {
+                       bool unpacks, const QHash<QString, qint64>& sent) {
     const QString received = workplace.path(u"upload"_s), unpacked = workplace.path(u"unpacked"_s);
     if (!unpacks) {
         QFile::setPermissions(received, Platform::Files::sharedFile);
         const qint64 size = QFileInfo(received).size();
         return {DroppedFiles::moveInto(folder, name, received), size};
     }
+    const qint64 reserve = reserveFor(sent);
     const qint64 size = FolderZip::unpack(received, unpacked, VMGuestDropBridgeServer::largestUnpacked, reserve);
     const QString stem = name.chopped(4);
-    return {
-        DroppedFiles::moveInto(folder, stem.isEmpty() ? u"Folder"_s : DroppedFiles::sanitizeFilename(stem), unpacked),
-        size};
+    return {DroppedFiles::moveInto(folder, stem.isEmpty() ? u"Folder"_s : DroppedFiles::sanitizeFilename(stem),
+                                   unpacked, reserve),
+            size};
 }
 
 QCoro::Task<QString> VMGuestDropBridgeServer::receive(QUuid vmID, Request request, QString name, bool unpacks) {
@@ -181,13 +191,11 @@ QCoro::Task<QString> VMGuestDropBridgeServer::receive(QUuid vmID, Request reques
     while (m_guests[vmID].uploads >= uploadsAtOnce) co_await QCoro::sleepFor(std::chrono::milliseconds(200));
     ++m_guests[vmID].uploads;
     const auto ended = atExit([this, vmID] { --m_guests[vmID].uploads; });
-    // The more a guest has sent, the more room it leaves: it would else fill the drive, on which others run.
-    const auto reserve = [this, vmID] { return std::min(m_guests[vmID].bytesSent, mostLeftFree); };
-    auto workplace =
-        co_await Platform::inBackground([root = m_stagingRoot, downloads = m_downloadsRoot, reserve = reserve()] {
+    auto workplace = co_await Platform::inBackground(
+        [root = m_stagingRoot, downloads = m_downloadsRoot, sent = m_guests[vmID].sent] {
             DroppedFiles::Workplace workplace(root);
             for (const QString& place : {root, downloads}) {
-                Platform::PromisedRoom(place, 0, reserve);
+                Platform::PromisedRoom(place, 0, reserveFor(sent));
                 Platform::PromisedRoom::leavesFiles(place);
             }
             return workplace;
@@ -198,8 +206,12 @@ QCoro::Task<QString> VMGuestDropBridgeServer::receive(QUuid vmID, Request reques
     co_await request.saveBody(workplace.path(u"upload"_s), largestUpload);
     const auto turn = co_await m_guests[vmID].turns.next(); // others may have come while this one took its time
     const Kept kept =
-        co_await Platform::inBackground(keepUpload, std::move(workplace), folder, name, unpacks, reserve());
-    m_guests[vmID].bytesSent += kept.size;
+        co_await Platform::inBackground(keepUpload, std::move(workplace), folder, name, unpacks, m_guests[vmID].sent);
+    auto& sent = m_guests[vmID].sent;
+    if (kept.size < 1 << 20) // a guest may send millions of them
+        sent[{}] += kept.size;
+    else
+        sent[kept.path] = kept.size;
     co_return kept.path;
 }
 

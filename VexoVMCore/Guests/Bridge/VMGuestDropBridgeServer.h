@@ -67,9 +67,9 @@ private:
         QElapsedTimer sinceLastRequest;
         QList<VMDroppedItemRecord> pending;
         int uploads = 0;
-        Platform::Turns turns;   // to keep what was uploaded
-        qint64 bytesSent = 0;    // which takes as much of the drive
-        QSet<QString> whatStays; // files and reasons of which the owner has been told
+        Platform::Turns turns;       // to keep what was uploaded
+        QHash<QString, qint64> sent; // how much is where; of small things, under no path, how much they are together
+        QSet<QString> whatStays;     // files and reasons of which the owner has been told
     };
 
     // Routes.cpp
