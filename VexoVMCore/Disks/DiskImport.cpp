@@ -1,4 +1,3 @@
-#include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
@@ -72,11 +71,11 @@ static qint64 dataIn(const ForeignImage& image, const QString& qemuImg, std::sto
         for (const QByteArray& line : std::as_const(lines))
             size += data.match(QString::fromLatin1(line)).captured(1).toLongLong();
     };
-    Platform::ChildProcess child({.program = qemuImg,
-                                  .arguments = {QStringLiteral("map"), QStringLiteral("--output=json"),
-                                                ForeignImage::address(image.description())},
-                                  .output = {.handler = count},
-                                  .signalWhenApplicationEnds = SIGTERM});
+    ImageReader child({.program = qemuImg,
+                       .arguments = {QStringLiteral("map"), QStringLiteral("--output=json"),
+                                     ForeignImage::address(image.description())},
+                       .output = {.handler = count},
+                       .signalWhenApplicationEnds = SIGTERM});
     const std::stop_callback stop(stopped, [&] { child.stop(); });
     child.exit().result(); // what is wrong with the image, its conversion tells
     count("\n");
@@ -129,7 +128,7 @@ static void convertInto(const Platform::NewFile& target, const GuestGround::Foun
     }
     room.isFilledThrough(target.descriptor());
     QByteArray error;
-    Platform::ChildProcess child(
+    ImageReader child(
         {.program = *qemuImg,
          .arguments = {QStringLiteral("convert"), QStringLiteral("-p"), QStringLiteral("-O"), QStringLiteral("raw"),
                        ForeignImage::address(image.description()), QStringLiteral("/dev/fd/3")},

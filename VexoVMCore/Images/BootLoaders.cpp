@@ -1,5 +1,4 @@
 #include "VexoVMCore/Images/BootLoaders.h"
-#include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "VexoVMCore/Disks/Foreign/ForeignImage.h"
 #include "VexoVMCore/Disks/Foreign/ImageFile.h"
@@ -42,7 +41,7 @@ private:
                                  {u"offset"_s, qint64(position)},
                                  {u"size"_s, qint64(count)},
                                  {u"file"_s, m_foreign->description()}};
-        const Platform::ChildProcess child(
+        const ImageReader child(
             {.program = m_qemuImg,
              .arguments = {u"convert"_s, u"-O"_s, u"raw"_s, ForeignImage::address(source), u"/dev/fd/3"_s},
              .descriptors = {part.get()},
@@ -177,33 +176,33 @@ private:
         if (m_bits == 16) return number<quint16>(m_table + cluster * 2ull);
         return (number<quint16>(m_table + cluster * 3ull / 2) >> (cluster % 2 ? 4 : 0)) & 0xfff;
     }
-    QList<quint64> entriesOf(quint32 cluster) const {
-        QList<quint64> entries;
-        const auto add = [&](quint64 from, quint64 to) {
-            for (; from < to; from += entrySize) entries += from;
+    // The places of a folder's entries, up to the one for which `look` returns false.
+    template<class F> void forEachEntry(quint32 cluster, F look) const {
+        int left = 4096; // a damaged chain may be a circle
+        const auto lookAt = [&](quint64 from, quint64 to) {
+            while (from < to && left-- > 0 && look(from)) from += entrySize;
+            return from >= to;
         };
-        if (cluster == 0) add(m_root, m_clusters);
-        while (cluster >= 2 && cluster - 2 < m_count && entries.size() < 4096) { // a damaged chain may be a circle
-            add(positionOf(cluster), positionOf(cluster) + m_clusterSize);
+        if (cluster == 0) lookAt(m_root, m_clusters);
+        while (cluster >= 2 && cluster - 2 < m_count &&
+               lookAt(positionOf(cluster), positionOf(cluster) + m_clusterSize))
             cluster = after(cluster);
-        }
-        return entries;
     }
     void lookThrough(quint32 folder, const QString& folderPath) {
         static const QStringList known{u"BOOTX64.EFI"_s, u"BOOTAA64.EFI"_s, u"SHIMX64.EFI"_s, u"SHIMAA64.EFI"_s,
                                        u"GRUBX64.EFI"_s, u"GRUBAA64.EFI"_s, u"BOOTMGFW.EFI"_s};
         QByteArray longName;
-        for (const quint64 at : entriesOf(folder)) {
+        forEachEntry(folder, [&](quint64 at) {
             const QByteArray entry = bytes(at, entrySize);
             constexpr int label = 8, isFolder = 16, partOfName = 15;
             const int kind = entry[11];
-            if (!entry[0] || --m_entriesToSee < 0) return;
+            if (!entry[0] || --m_entriesToSee < 0) return false;
             if (kind == partOfName && entry[0] != '\xe5') { // its last part comes first
                 longName.prepend(entry.mid(1, 10) + entry.mid(14, 12) + entry.mid(28, 4));
-                continue;
+                return true;
             }
             const QString given = QStringDecoder(QStringDecoder::Utf16LE)(std::exchange(longName, {}));
-            if (entry[0] == '.' || entry[0] == '\xe5' || (kind & label)) continue;
+            if (entry[0] == '.' || entry[0] == '\xe5' || (kind & label)) return true;
             const QString ending = QString::fromLatin1(entry.mid(8, 3)).trimmed();
             const QString shortName =
                 QString::fromLatin1(entry.first(8)).trimmed() + (ending.isEmpty() ? u""_s : u'.' + ending);
@@ -214,7 +213,8 @@ private:
                 loaders.append({path, positionOf(cluster), quint32(half(24)) << 16 | half(22)});
             else if ((kind & isFolder) && cluster != 0 && path.count(u'\\') < 4) // folders may lie in each other
                 lookThrough(cluster, path);
-        }
+            return true;
+        });
     }
 
     const GuestView& m_disk;

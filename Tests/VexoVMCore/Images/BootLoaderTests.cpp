@@ -186,7 +186,51 @@ TEST_F(BootImage, OfWhichNothingIsKnownSaysNothing) {
     wild.replace(510, 2, "\x55\xaa");
     wild.replace(512, 8, "EFI PART");
     replace(path("wild"), wild);
-    for (const char* name : {"empty", "zeros", "cut.qcow2", "missing"})
+    // These name more tables than can be looked at, all within one hole.
+    const auto endless = [&](const QString& name, const QByteArray& header, qint64 size) {
+        replace(path(name), header);
+        ASSERT_TRUE(QFile::resize(path(name), size));
+    };
+    endless("endless.vmdk",
+            "KDMV" + QByteArray::fromHex("0100000003000000"
+                                         "0000000000000040" // sectors
+                                         "0100000000000000"
+                                         "00000000000000000000000000000000"
+                                         "01000000" // entries of a table
+                                         "01000000000000000100000000000000"),
+            qint64(8) << 40);
+    endless("endless.qcow2",
+            QByteArray::fromHex("514649fb000000020000000000000000000000000000001000000000ffffffff00000000"
+                                "ffffffff" // tables
+                                "0000000000010000"),
+            qint64(1) << 40);
+    for (const char* name : {"empty", "zeros", "cut.qcow2", "endless.vmdk", "endless.qcow2", "missing"})
         EXPECT_EQ(found(path(name)), BootLoaders()) << name;
     EXPECT_EQ(found(path("wild")), (BootLoaders{.byBIOS = true}));
+}
+
+// A stranger's few kilobytes would take all of this computer's memory.
+TEST_F(BootImage, WhoseTablesTakeGigabytesIsntLookedInto) {
+    const auto diskWithTables = [&](quint32 entries) {
+        replace(path("boot"), "code" + QByteArray(506, 0) + "\x55\xaa" + QByteArray(1 << 20, 0));
+        QByteArray disk = "# Disk DescriptorFile\nversion=1\nCID=fffffffe\nparentCID=ffffffff\n"
+                          "createType=\"twoGbMaxExtentSparse\"\nRW 2049 FLAT \"boot\" 0\n";
+        for (int i = 0; i < 20; ++i) {
+            const QString part = QString("part%1").arg(i);
+            QByteArray header = "KDMV" + QByteArray(508, 0);
+            const auto put = [&](int at, quint32 number) { qToLittleEndian(number, header.data() + at); };
+            put(4, 1);
+            put(8, 0x10003);                                      // compressed: nobody looks at them but QEMU
+            put(12, entries);                                     // sectors, of which each
+            for (const int at : {20, 44, 48, 56, 64}) put(at, 1); // has a table
+            header.replace(73, 4, "\n \r\n");
+            replace(path(part), header);
+            EXPECT_TRUE(QFile::resize(path(part), 8192 + entries * 4ll));
+            disk += "RW " + QByteArray::number(entries) + " SPARSE \"" + part.toUtf8() + "\"\n";
+        }
+        replace(path("disk.vmdk"), disk);
+        return found(path("disk.vmdk"));
+    };
+    EXPECT_TRUE(diskWithTables(1000).byBIOS);
+    EXPECT_EQ(diskWithTables(32 << 20), BootLoaders());
 }

@@ -6,6 +6,7 @@
 #include "VexoVMCore/Disks/VMDiskError.h"
 #include <QJsonDocument>
 #include <fcntl.h>
+#include <sys/resource.h>
 
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
@@ -164,6 +165,7 @@ void ForeignImage::describeQcow2(const QString& path, QJsonObject& image) {
         image[u"data-file"] = plainFile(dataPath);
     }
     image[u"backing"] = backing(file.backingFile, QString::fromUtf8(file.backingFormat));
+    image[u"l2-cache-size"] = 1 << 20; // enough to read on and on; the usual 32 MB add up in a long chain
     requireWhole(file.isWhole(QFileInfo(dataPath).size(), m_stop), path);
 }
 
@@ -185,4 +187,9 @@ void ForeignImage::checkExtents(const QString& vmdk) {
         const auto entered = enter(path);
         checkExtents(path);
     }
+}
+
+ImageReader::ImageReader(const Options& options) : ChildProcess(options) {
+    const rlimit most{.rlim_cur = rlim_t(2) << 30, .rlim_max = rlim_t(2) << 30};
+    ::prlimit(pid_t(pid()), RLIMIT_DATA, &most, nullptr);
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include <QJsonObject>
 #include <QTemporaryDir>
@@ -53,4 +54,10 @@ private:
     QSet<QString> m_entered;
     int m_depth = 0;
     QJsonObject m_description;
+};
+
+// qemu-img while it reads one. A few small files can name tables of any size, which it would load: it has to do with
+// 2 GB, which is more than the largest disks need.
+struct ImageReader : Platform::ChildProcess {
+    explicit ImageReader(const Options& options);
 };

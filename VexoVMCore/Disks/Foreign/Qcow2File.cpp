@@ -58,11 +58,13 @@ void Qcow2File::readExtensions(quint64 position) {
 bool Qcow2File::isWhole(quint64 dataFileSize, std::stop_token stop) const {
     const quint64 list = m_file.bigEndian<quint64>(Qcow2::tableList),
                   count = m_file.bigEndian<quint32>(Qcow2::tableCount);
+    if (count > 4 << 20) return true; // QEMU refuses such a list itself
     if (!m_file.holds(list, count * 8)) return false;
+    const QByteArray positions = m_file.bytes(list, qsizetype(count * 8));
     const quint64 entrySize = m_hasSubclusters ? 16 : 8, entries = clusterSize() / entrySize;
     for (quint64 t = 0; t < count; ++t) {
         if (stop.stop_requested()) throw VMDiskWorkStopped();
-        const quint64 position = m_file.bigEndian<quint64>(list + t * 8) & Qcow2::positionBits;
+        const quint64 position = qFromBigEndian<quint64>(positions.constData() + t * 8) & Qcow2::positionBits;
         if (position == 0) continue;
         if (!m_file.holds(position, clusterSize())) return false;
         const QByteArray table = m_file.bytes(position, qsizetype(clusterSize()));

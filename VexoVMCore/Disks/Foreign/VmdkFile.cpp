@@ -36,9 +36,11 @@ bool VmdkFile::holdsItsGrains(std::stop_token stop) const {
     if (capacity == 0 || grain == 0 || grain > 0x200000 || perTable == 0 || perTable > 512) return true;
 
     const quint64 tables = (capacity - 1) / (grain * perTable) + 1;
+    if (tables > 32 << 20) return true;
+    if (!m_file.holds(directory, tables * 4)) return false;
+    const QByteArray positions = m_file.bytes(directory, qsizetype(tables * 4));
     for (quint64 table = 0; table < tables && !stop.stop_requested(); ++table) {
-        if (!m_file.holds(directory + table * 4, 4)) return false;
-        const quint64 position = quint64(m_file.littleEndian<quint32>(directory + table * 4)) * 512;
+        const quint64 position = quint64(qFromLittleEndian<quint32>(positions.constData() + table * 4)) * 512;
         if (position == 0) continue;
         if (!m_file.holds(position, perTable * 4)) return false;
         const QByteArray entries = m_file.bytes(position, qsizetype(perTable * 4));
