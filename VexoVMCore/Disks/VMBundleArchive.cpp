@@ -442,9 +442,16 @@ Imported read(const ByteSource& source, const QString& storageRoot, qint64 size)
     Reader reader(source);
     QString folder;
     bool isEmpty = true;
+    qsizetype places = 0;
     while (reader.next()) {
         isEmpty = false;
         QStringList path = reader.path();
+        // Folders and empty files take room that nobody promised. A machine's own are few.
+        if ((places += path.size()) > 2000) {
+            Platform::PromisedRoom::leavesFiles(bundle.path({}));
+            Platform::PromisedRoom(bundle.path({}), 0, 64 << 20);
+            places = 0;
+        }
         const QString top = path.isEmpty() ? QString() : path.takeFirst();
         const bool isVisibleFolder = !top.startsWith(u'.') && (reader.isFolder() || !path.isEmpty());
         if (folder.isEmpty() && isVisibleFolder && top.endsWith(QStringLiteral(".vexovm"))) folder = top;

@@ -3,17 +3,26 @@
 #include "Tests/VexoVMCore/Disks/Machine.h"
 #include "VexoVMCore/Disks/VMBundleArchive.h"
 #include <QProcess>
+#include <sys/statvfs.h>
 
 namespace {
 
 constexpr qint64 MiB = Machine::MiB;
 
+qint64 bytesLeft(const SmallDrive& drive) { return QStorageInfo(drive.path()).bytesAvailable(); }
+qint64 filesLeft(const SmallDrive& drive) {
+    struct statvfs info {};
+    ::statvfs(QFile::encodeName(drive.path()).constData(), &info);
+    return qint64(info.f_favail);
+}
+
 // Looks all the time how much a drive has left, and returns the least.
-qint64 leastLeft(const SmallDrive& drive, const std::function<void()>& work) {
+qint64 leastLeft(const SmallDrive& drive, const std::function<void()>& work,
+                 qint64 (*left)(const SmallDrive&) = bytesLeft) {
     std::atomic<bool> isOver = false;
-    qint64 least = QStorageInfo(drive.path()).bytesAvailable();
+    qint64 least = left(drive);
     std::thread watch([&] {
-        while (!isOver) least = qMin(least, QStorageInfo(drive.path()).bytesAvailable());
+        while (!isOver) least = qMin(least, left(drive));
     });
     work();
     isOver = true;
@@ -57,6 +66,24 @@ TEST(Room, WhatCannotFitTakesNone) {
     };
     for (const auto& [name, work] : cases)
         EXPECT_GT(leastLeft(drive, [&] { EXPECT_THROW(work(), Platform::Error) << name; }), 50 * MiB) << name;
+}
+
+// Folders and empty files take no room in an archive, but each has its own on the drive.
+TEST(Room, AnArchiveOfFoldersLeavesSomeToOthers) {
+    const SmallDrive drive(100, 20000);
+    if (!drive) GTEST_SKIP() << "only root can mount one";
+    const QTemporaryDir folder;
+    const QString make = "import tarfile\n"
+                         "with tarfile.open('a.tar.gz', 'w:gz') as archive:\n"
+                         "    for number in range(60000):\n"
+                         "        folder = tarfile.TarInfo(f'a.vexovm/{number}')\n"
+                         "        folder.type = tarfile.DIRTYPE\n"
+                         "        archive.addfile(folder)\n";
+    ASSERT_EQ(QProcess::execute("env", {"-C", folder.path(), "python3", "-c", make}), 0);
+    const auto import = [&] {
+        EXPECT_THROW(Engine::importBundleArchive(folder.filePath("a.tar.gz"), drive.path()), Platform::NoRoom);
+    };
+    EXPECT_GT(leastLeft(drive, import, filesLeft), 200);
 }
 
 // Where a drive knows no holes, a disk takes its whole size there, whatever is in it.
