@@ -1,5 +1,6 @@
 #include "VexoVMCore/Forwarding/PortForwardProxyEngine.h"
 #include "VexoKit/Texts/VexoText.h"
+#include <QSet>
 
 using namespace Platform;
 
@@ -17,12 +18,20 @@ void PortForwardProxyEngine::syncRules(const QUuid& vmID, const QString& guestIP
             return rule.enabled && forward.serves(rule, guestIP);
         });
     });
-    for (const Forward& forward : forwards)
-        if (forward.relay) forward.relay->setLink(link);
+    QSet<QUuid> seen;
+    for (const Forward& forward : forwards) {
+        forward.relay->setLink(link);
+        seen.insert(forward.rule.id);
+    }
+    // A stranger's machine could take every port, and no program on this computer could connect anywhere.
+    constexpr size_t most = 1000;
+    size_t listening = forwards.size();
     for (const VMPortForwardRule& rule : rules) {
-        const bool isServed = std::any_of(forwards.begin(), forwards.end(),
-                                          [&](const Forward& forward) { return forward.serves(rule, guestIP); });
-        if (rule.enabled && !isServed) forwards.push_back(open(vmID, rule, guestIP, link));
+        if (!rule.enabled || seen.contains(rule.id)) continue;
+        seen.insert(rule.id);
+        forwards.push_back(listening < most ? open(vmID, rule, guestIP, link)
+                                            : Forward{.rule = rule, .guestIP = guestIP, .error = systemError(EMFILE)});
+        if (forwards.back().relay) ++listening;
     }
     if (forwards.empty()) m_forwards.erase(vmID);
 }

@@ -109,8 +109,12 @@ QString VMStudioViewModel::whatPortsLack(const QUuid& id) const {
     const auto metrics = portForwardMetrics.value(id);
     QStringList problems;
     for (const VMPortForwardRule& rule : machine(id).value_or(VMMachineSpec()).portForwards)
-        if (const auto problem = metrics.value(rule.id).lastError)
+        if (const auto problem = metrics.value(rule.id).lastError) {
             problems << QString::number(rule.hostPort) + " (" + *problem + u')';
+            if (problems.size() < 20) continue;
+            problems << "…"; // their page tells of all
+            break;
+        }
     if (problems.isEmpty()) return {};
     return vexoText("These ports of this computer don't lead to '{0}': {1}",
                     "Bu bilgisayarın şu portları '{0}' makinesine götürmüyor: {1}",
