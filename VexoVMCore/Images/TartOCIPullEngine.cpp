@@ -24,9 +24,10 @@ constexpr int layersAtOnce = 4;
 
 // The bundle with its disk, in the making. All of it blocks, its end too.
 struct PulledBundle {
-    PulledBundle(const QString& storageRoot, qint64 diskBytes)
+    PulledBundle(const QString& storageRoot, qint64 diskBytes, qint64 packedBytes)
         : folder(storageRoot)
-        , disk(folder.path(QStringLiteral("disk.img"))) {
+        , disk(folder.path(QStringLiteral("disk.img")))
+        , room(disk.descriptor(), packedBytes) {
         if (::ftruncate(disk.descriptor(), diskBytes) != 0)
             throw VMDiskError::sparseCreationFailed(Platform::systemError());
     }
@@ -37,6 +38,7 @@ struct PulledBundle {
 
     NewBundle folder;
     Platform::NewFile disk;
+    PromisedRoom room; // unpacked, the layers take more, but nobody knows how much of that is zeros
 };
 
 // Turns the pieces of one blob into its stretch of the disk, and writes nowhere else. Blocks.
@@ -99,11 +101,9 @@ public:
         machine = VMManagerService::fittedMachine(wanted, m_options.host);
 
         co_await inBackground([&, size = machine.diskSizeBytes()] {
-            bundle = std::make_unique<PulledBundle>(m_options.storageRoot, size);
-            // Unpacked they take more, but nobody knows how much of that is zeros.
-            for (const TartImage::DiskLayer& layer : image.diskLayers)
-                m_waiting.push_back({layer, PromisedRoom(bundle->disk.descriptor(), layer.blob.size)});
+            bundle = std::make_unique<PulledBundle>(m_options.storageRoot, size, image.compressedBytes);
         });
+        for (const TartImage::DiskLayer& layer : image.diskLayers) m_waiting.push_back({layer});
         m_progress.totalLayers = image.diskLayers.size();
         m_progress.totalCompressedBytes = image.compressedBytes;
         enter(m_downloading);
@@ -125,7 +125,6 @@ public:
 private:
     struct Layer {
         TartImage::DiskLayer stretch;
-        PromisedRoom room;
         qint64 most = 0; // that has come of it at a time
         int inVain = 0;  // how often a part of it came since, and no more than that
     };
@@ -152,22 +151,20 @@ private:
             enter(failure.text());
             co_await m_patience.outlast(failure, m_end.get_token());
             m_progress.bytesDownloaded -= received;
-            co_await inBackground(&TartPull::clear, this, std::ref(layer));
+            co_await inBackground(&TartPull::clear, this, layer.stretch, received);
         }
         ++m_progress.completedLayers;
         report();
     }
 
     // For another try. Zeros aren't written, so nothing of the last one may stand where they belong.
-    void clear(Layer& layer) {
-        const int disk = bundle->disk.descriptor();
-        SparseFile::release(disk, layer.stretch.offset, layer.stretch.offset + layer.stretch.size);
-        layer.room = PromisedRoom();
-        layer.room = PromisedRoom(disk, layer.stretch.blob.size);
+    void clear(const TartImage::DiskLayer& stretch, qint64 received) {
+        SparseFile::release(bundle->disk.descriptor(), stretch.offset, stretch.offset + stretch.size);
+        bundle->room.wrote(-received); // it is to be written again
     }
 
     QCoro::Task<> fetchOnce(Layer& layer, qint64& received) {
-        LayerWriter writer(layer.stretch, bundle->disk.descriptor(), layer.room, m_end.get_token());
+        LayerWriter writer(layer.stretch, bundle->disk.descriptor(), bundle->room, m_end.get_token());
         const auto stream = co_await m_registry.openBlob(layer.stretch.blob);
         for (;;) {
             const QByteArray piece = co_await stream->read();
