@@ -9,6 +9,7 @@
 #include <fcntl.h>
 #include <mutex>
 #include <sys/resource.h>
+#include <systemd/sd-bus.h>
 
 namespace Platform {
 
@@ -41,6 +42,21 @@ NetworkLink& QemuProcess::joinNetwork(NetworkLink::Options options) {
     return *m_network;
 }
 
+// A desktop has systemd start a program in a unit, which holds all that the program starts. When the kernel ends one of
+// these for want of memory, systemd may end the whole unit. A process in a unit of its own takes nobody with it.
+// Without systemd nothing of that happens.
+static void moveToOwnUnit(qint64 process) {
+    sd_bus* bus = nullptr;
+    if (sd_bus_open_user(&bus) < 0) return;
+    sd_bus_call_method(bus, "org.freedesktop.systemd1", "/org/freedesktop/systemd1", "org.freedesktop.systemd1.Manager",
+                       "StartTransientUnit", nullptr, nullptr, "ssa(sv)a(sa(sv))",
+                       qPrintable(u"app-qemu-%1.scope"_s.arg(process)), "fail", 3, //
+                       "PIDs", "au", 1, quint32(process),                          //
+                       "TimeoutStopUSec", "t", UINT64_MAX, // we end it in our own time, and it ends with us
+                       "CollectMode", "s", "inactive-or-failed", 0);
+    sd_bus_flush_close_unref(bus);
+}
+
 QCoro::Task<> QemuProcess::launch(Launch launch) {
     ChildProcess::Options options{.program = launch.program,
                                   .arguments = launch.arguments << u"-S"_s,
@@ -66,6 +82,7 @@ QCoro::Task<> QemuProcess::launch(Launch launch) {
     options.descriptors = m_descriptors;
     m_killedBefore = HostMemory::processesKilled();
     m_process = std::make_unique<ChildProcess>(options);
+    inBackground(moveToOwnUnit, m_process->pid());
     // Each of a guest's connections takes a port and memory of this host, which others need too. Newer QEMUs would
     // raise a limit that is only the usual one.
     const rlimit files{.rlim_cur = 4096, .rlim_max = 4096};

@@ -14,8 +14,13 @@
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Command.h"
 #include "Tests/Support/GuestPeers.h"
+#include "Tests/Support/PrivateBus.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/Support/TinyGuest.h"
+#include <QDBusArgument>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVirtualObject>
 #include <QNetworkInterface>
 #include <QTemporaryDir>
 #include <linux/input-event-codes.h>
@@ -833,4 +838,37 @@ TEST(EquippedMachine, thatCrashesIsNotExplainedByAnEarlierWarning) {
     ::kill(pid_t(process.pid()), SIGSEGV);
     await(process.exit());
     EXPECT_EQ(process.errorText(), u"The virtual machine's process has ended."_s);
+}
+
+// Stands in for systemd, which would end this program and all other guests with one that the kernel has ended.
+struct Units : QDBusVirtualObject {
+    QList<uint> processes; // that got one of their own
+    QString introspect(const QString&) const override { return {}; }
+    bool handleMessage(const QDBusMessage& message, const QDBusConnection& connection) override {
+        if (message.member() != u"StartTransientUnit"_s) return false;
+        const auto properties = message.arguments().value(2).value<QDBusArgument>();
+        for (properties.beginArray(); !properties.atEnd(); properties.endStructure()) {
+            QString name;
+            QDBusVariant value;
+            properties.beginStructure();
+            properties >> name >> value;
+            if (name == u"PIDs"_s) processes += qdbus_cast<QList<uint>>(value.variant());
+        }
+        properties.endArray(); // which frees it
+        return connection.send(message.createReply(QVariant::fromValue(QDBusObjectPath(u"/job"_s))));
+    }
+};
+
+TEST(EquippedMachine, hasAUnitOfItsOwn) {
+    const PrivateBus bus;
+    auto session = QDBusConnection::sessionBus();
+    Units units;
+    ASSERT_TRUE(session.registerService(u"org.freedesktop.systemd1"_s));
+    ASSERT_TRUE(session.registerVirtualObject(u"/org/freedesktop/systemd1"_s, &units));
+    QemuProcess process;
+    const QString program = QEMUPackages::program(GuestArchitecture::x86_64);
+    ASSERT_EQ(
+        failureOf(process.launch({.program = program, .arguments = {u"-nodefaults"_s, u"-display"_s, u"none"_s}})),
+        QString());
+    EXPECT_TRUE(eventually([&] { return units.processes == QList<uint>{uint(process.pid())}; }));
 }
