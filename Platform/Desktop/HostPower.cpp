@@ -18,12 +18,12 @@ public:
     std::function<QCoro::Task<>()> handler;
 
     static QCoro::Task<> holdBack(std::shared_ptr<PowerListener> self) {
-        const QDBusUnixFileDescriptor delay = co_await inBackground(&PowerListener::takeDelay, self);
+        const Delay delay = co_await inBackground(&PowerListener::takeDelay, self);
         if (self->handler && !self->m_isAnswered) self->m_delay = delay; // else it came too late
     }
     void end() {
         handler = nullptr;
-        m_delay = {};
+        m_delay.reset();
     }
 
 public Q_SLOTS:
@@ -34,18 +34,21 @@ public Q_SLOTS:
 
 private:
     // While it is open, the host waits: for some seconds, as its administrator has set it.
-    QDBusUnixFileDescriptor takeDelay() const {
+    using Delay = std::shared_ptr<QDBusUnixFileDescriptor>;
+    Delay takeDelay() const {
         auto request = QDBusMessage::createMethodCall(service, path, interface, QStringLiteral("Inhibit"));
         request << what << QCoreApplication::applicationName() << reason << QStringLiteral("delay");
-        return QDBusConnection::systemBus().call(request).arguments().value(0).value<QDBusUnixFileDescriptor>();
+        const QVariant delay = QDBusConnection::systemBus().call(request).arguments().value(0);
+        return std::make_shared<QDBusUnixFileDescriptor>(delay.value<QDBusUnixFileDescriptor>());
     }
     static QCoro::Task<> answer(std::shared_ptr<PowerListener> self) {
-        const QDBusUnixFileDescriptor delay = std::exchange(self->m_delay, {}); // until this is over
+        const std::weak_ptr delay = self->m_delay; // until this is over, or the host is awake again
         const auto handler = self->handler;
         co_await handler();
+        if (self->m_delay == delay.lock()) self->m_delay.reset();
     }
 
-    QDBusUnixFileDescriptor m_delay;
+    Delay m_delay;
     bool m_isAnswered = false; // from the moment that the host begins until it has thought better of it, or is awake
 };
 } // namespace

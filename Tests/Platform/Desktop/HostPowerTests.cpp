@@ -11,15 +11,17 @@
 
 namespace {
 
+bool isHeld(const Platform::Descriptor& lock) {
+    pollfd end{lock.get(), 0, 0};
+    return ::poll(&end, 1, 0) == 0; // hung up once everybody has closed the other end
+}
+
 // Stands in for the service that sends the host to sleep, or shuts it down.
 struct LoginManager : QDBusVirtualObject {
     QString what;
     std::optional<Platform::Descriptor> lock; // the reading end of what it has handed out last
 
-    bool isHeldBack() const {
-        pollfd end{lock->get(), 0, 0};
-        return ::poll(&end, 1, 0) == 0; // hung up once everybody has closed the other end
-    }
+    bool isHeldBack() const { return isHeld(*lock); }
     QString introspect(const QString&) const override { return {}; }
     bool handleMessage(const QDBusMessage& message, const QDBusConnection& connection) override {
         if (message.member() != QStringLiteral("Inhibit")) return false;
@@ -74,6 +76,13 @@ TEST_P(HostPower, WaitsUntilItWasAnswered) {
         settle();
         return events > 0 && manager.isHeldBack();
     }));
+    const Platform::Descriptor former = std::exchange(*manager.lock, {});
+    announce(false);
+    EXPECT_TRUE(eventually([&] { return !isHeld(former); }))
+        << "a handler that is still at it keeps no later one waiting";
+    announce(true);
+    settle();
+    EXPECT_TRUE(manager.isHeldBack());
     answered.finish();
     EXPECT_TRUE(eventually([&] { return !manager.isHeldBack(); }));
 
