@@ -688,6 +688,25 @@ TEST(HungProcess, keepsNoOtherFromGivingMemoryBack) {
     EXPECT_EQ(await(runtime.controller.reclaimIdleRAMUnderHostPressure(0.5)), 1);
 }
 
+// The next machine may wait for this start.
+TEST(HungProcess, hasStartedOnceItsGuestGoesOn) {
+    const Machine machine;
+    Runtime runtime(machine);
+    auto& controller = runtime.controller;
+    await(controller.start(machine.spec, {}));
+    await(controller.hibernate(runtime.id));
+    auto start = controller.start(machine.spec, {});
+    ASSERT_TRUE(eventually([&] { return controller.virtualMachine(runtime.id) != nullptr; }));
+    auto& hear = controller.virtualMachine(runtime.id)->onStateChange;
+    hear = [before = hear](Platform::VirtualMachine::State state) {
+        before(state);
+        if (state == Platform::VirtualMachine::State::running) signalQEMU(SIGSTOP);
+    };
+    EXPECT_TRUE(await(Platform::withTimeout(std::move(start), 60s)).hasResumed);
+    EXPECT_EQ(runtime.reports.last().state, State::running);
+    await(controller.forceStop(runtime.id));
+}
+
 TEST(HungProcess, costsNoMemoryThatWasOnItsWayBack) {
     const Machine machine;
     Runtime runtime(machine);
