@@ -54,8 +54,9 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::boot(State during, std::func
     std::exception_ptr failure;
     try {
         const Losses losses = co_await way();
-        spawn(watch(m_process));
+        const Process process = m_process;
         setState(during == State::starting ? State::running : State::paused);
+        spawn(watch(process)); // which may have ended by now
         co_return losses;
     } catch (const VirtualMachineError&) {
         failure = std::current_exception();
@@ -146,6 +147,7 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::launch(MachineConfiguration 
 
 QCoro::Task<> VirtualMachine::watch(Process process) {
     const ChildProcess::Exit exit = co_await process->exit();
+    if (m_state == State::saving) co_await m_turns.next(); // it may have given all of its memory by now
     const auto turn = co_await m_commits.next();
     if (m_process != process) co_return; // stop() was faster, and the machine may have started again
     m_process.reset();

@@ -330,6 +330,26 @@ TEST(OverlappingOperations, leaveNoMemoryToAMachineThatWasForcedOffAndRunsAgain)
     await(controller.forceStop(runtime.id));
 }
 
+// Its disk still writes when the kernel ends its process, as for want of memory.
+TEST(OverlappingOperations, keepAMemoryThatIsWhole) {
+    const Machine machine;
+    Runtime runtime(machine);
+    await(runtime.controller.start(machine.spec, {}));
+    ASSERT_TRUE(runtime.shows(u"Ready at"_s));
+    runtime.run(u"kept=42"_s);
+    isDriveSlow = true;
+    auto saving = runtime.controller.hibernate(runtime.id);
+    ASSERT_TRUE(eventually([] { return isMemoryWaiting.load(); }));
+    ASSERT_TRUE(signalQEMU(SIGKILL));
+    EXPECT_FALSE(eventually([&] { return runtime.controller.runningCount() == 0; }, 1));
+    isDriveSlow = false;
+    await(std::move(saving));
+    EXPECT_EQ(runtime.reports.last().state, State::hibernated);
+    await(runtime.controller.start(machine.spec, {}));
+    EXPECT_EQ(runtime.run(u"echo still=$kept"_s), u"still=42"_s);
+    await(runtime.controller.forceStop(runtime.id));
+}
+
 // The firmware runs a script from the disk that writes there.
 TEST(BurnerRun, leavesTheMachineAsItWas) {
     Machine machine;
