@@ -35,10 +35,15 @@ QCoro::Task<> VMStudioViewModel::Private::reclaimMemory(bool isUrgent) {
 }
 
 QCoro::Task<> VMStudioViewModel::Private::pauseLargestGuest() {
+    // A memory that came back, maybe from somebody else's archive, may be larger than the record says.
+    const auto size = [this](const VMMachineSpec& machine) {
+        const auto guest = studio.runtimeController.virtualMachine(machine.id);
+        return std::max(qint64(machine.memoryGB) << 30, guest ? guest->memoryTaken() : 0);
+    };
     std::optional<VMMachineSpec> largest;
     for (const VMMachineSpec& machine : studio.activeRunningMachines())
         if (studio.status(machine.id).state == VMRunState::running && !beingPaused.contains(machine.id) &&
-            (!largest || machine.memoryGB > largest->memoryGB))
+            (!largest || size(machine) > size(*largest)))
             largest = machine;
     if (!largest) co_return;
     // QEMU answers once its drive has taken what the guest wrote, and never if the guest keeps it busy.
