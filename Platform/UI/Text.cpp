@@ -64,6 +64,12 @@ static MarkedText withOwnDirections(MarkedText marked) {
     return marked;
 }
 
+// A stranger may have written it, and some megabytes would take minutes to lay out. Nobody reads so much in a label.
+static QString readable(const QString& text) {
+    constexpr qsizetype most = 20'000;
+    return text.size() > most ? text.first(most) + u'…' : text;
+}
+
 struct TextNode : NodeOf<class TextElement> {
     QString text;
 };
@@ -80,16 +86,12 @@ class TextElement : public ElementOf<TextNode> {
 
     void update(const TextNode* before) override {
         const auto& e = environment();
-        const Look look{suited(e.font, node().text),
-                        textScale(),
-                        e.foreground,
-                        e.lineLimit,
-                        e.truncation,
-                        e.smallestScale,
-                        e.textAlign};
+        const QString text = readable(node().text);
+        const Look look{suited(e.font, text), textScale(),     e.foreground, e.lineLimit,
+                        e.truncation,         e.smallestScale, e.textAlign};
         if (before && before->text == node().text && look == m_look && m_mirrored == e.mirrored) return;
         m_look = look;
-        m_marked = e.font.monospaced ? MarkedText{node().text} : MarkedText::read(node().text); // or it is all code
+        m_marked = e.font.monospaced ? MarkedText{text} : MarkedText::read(text); // or it is all code
         m_mirrored = e.mirrored;
         m_drawn.reset();
         m_known.clear();

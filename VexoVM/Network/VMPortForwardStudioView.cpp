@@ -111,12 +111,11 @@ View machineForwardsCard(VMStudioViewModel& studio, const VMMachineSpec& machine
     const QString guest = status.guestIPAddress.value_or("guest");
     return VexoCard({
         machineHeading(studio, machine, status),
-        when(machine.portForwards.isEmpty(),
-             [] {
-                 return VexoCaption(vexoText("No port forwards configured.", "Port yönlendirme kuralı tanımlı değil."));
-             }),
-        each(machine.portForwards, &VMPortForwardRule::id,
-             [&](const auto& rule) { return watchedRule(studio, machine.id, rule, guest); }),
+        machine.portForwards.isEmpty()
+            ? VexoCaption(vexoText("No port forwards configured.", "Port yönlendirme kuralı tanımlı değil."))
+            : LazyColumn(
+                  11, Leading, machine.portForwards, &VMPortForwardRule::id,
+                  [&studio, id = machine.id, guest](const auto& rule) { return watchedRule(studio, id, rule, guest); }),
     });
 }
 

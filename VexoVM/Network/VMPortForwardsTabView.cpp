@@ -83,8 +83,10 @@ View rulesCard(VMStudioViewModel& studio, const VMMachineSpec& machine) {
     return VexoTitledCard(
         {.title = vexoText("Configured Rules ({0})", "Tanımlı Kurallar ({0})", {machine.portForwards.size()}),
          .subtitle = machine.portForwards.isEmpty() ? hint : QString()},
-        each(machine.portForwards, &VMPortForwardRule::id,
-             [&](const auto& rule) { return editableRule(studio, machine.id, rule); }));
+        {when(!machine.portForwards.isEmpty(), [&] {
+            return LazyColumn(11, Leading, machine.portForwards, &VMPortForwardRule::id,
+                              [&studio, id = machine.id](const auto& rule) { return editableRule(studio, id, rule); });
+        })});
 }
 
 } // namespace

@@ -68,6 +68,20 @@ TEST(Inspector, EveryTabFitsInBothLanguagesAndWritesNothingByBeingShown) {
     EXPECT_TRUE(*inspector->machines == before);
 }
 
+// An archive's record is a stranger's. One that kept the window busy for minutes would do so at every launch.
+TEST(Inspector, ShowsAMachineAtOnceHoweverMuchItsRecordHolds) {
+    Inspector inspector({"A stranger's"}, [](VMStore::PersistedState& state) {
+        VMMachineSpec& machine = state.machines[0];
+        machine.distroLabel = QString(2'000'000, 'D');
+        for (int i = 0; i < 3000; ++i) {
+            machine.tags << QString::number(i);
+            machine.portForwards.append({.id = QUuid::createUuid(), .hostPort = quint16(i), .guestPort = 80});
+        }
+    });
+    for (const auto tab : {portForwards, computeAndBoot}) inspector.open(tab);
+    EXPECT_TRUE(inspector.screen.shows("#0"));
+}
+
 TEST(Inspector, AControlChangesItsOwnFieldOfTheCurrentRecord) {
     const std::pair<const char*, bool VMMachineSpec::*> switches[] = {
         {"Retina 2× HiDPI Scaling", &VMMachineSpec::retinaHiDPI},

@@ -11,7 +11,7 @@ struct Identity {
     QString name, tags, notes;
     bool operator==(const Identity& other) const {
         return name.trimmed() == other.name.trimmed() && notes.trimmed() == other.notes.trimmed() &&
-               VMMachineSpec::parseTags(tags) == VMMachineSpec::parseTags(other.tags);
+               (tags == other.tags || VMMachineSpec::parseTags(tags) == VMMachineSpec::parseTags(other.tags));
     }
 };
 using IdentityForm = EditedForm<Identity>;
@@ -26,8 +26,9 @@ static View identitySummary(const InspectedMachine& shown, bool isExpanded) {
     const VMMachineSpec& machine = shown.machine;
     if (!machine.tags.isEmpty()) {
         const View chips =
-            each(machine.tags, std::identity(), [&](const QString& tag) { return tagChip(shown.studio, tag); });
-        return Scroll({.axes = Qt::Horizontal, .indicators = false}, Row(5, chips)).fixedSize(false, true);
+            LazyRow(5, rowsOf(machine.tags, std::identity(),
+                              [&studio = shown.studio](const QString& tag) { return tagChip(studio, tag); }));
+        return Scroll({.axes = Qt::Horizontal, .indicators = false}, chips).fixedSize(false, true);
     }
     return VexoCaption(isExpanded ? QString() : machine.notes.section(u'\n', 0, 0)).lineLimit(1).fillWidth(Leading);
 }

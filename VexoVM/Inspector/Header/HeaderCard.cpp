@@ -46,7 +46,7 @@ static View identity(const InspectedMachine& shown) {
                {VexoTile(facts(machine.guestOS).symbolName, VMVisualStyle::color(machine.guestOS), 48),
                 Column(4, Leading,
                        {FirstThatFits({Row(8, {name, Group(badges)}), Column(5, Leading, {name, Flow(8, 4, badges)})}),
-                        Text(stats).font(11.5).monospaced().foreground(textSecondary)})})
+                        Text(stats).font(11.5).monospaced().foreground(textSecondary).lineLimit(3)})})
         .frame({.minWidth = 300, .align = Leading}); // the tile and the longest name of a state
 }
 
