@@ -30,6 +30,12 @@ QImage GuestDisplay::copy() const {
     return copy;
 }
 
+// Each rectangle is a request to the compositor, and too many at once end the program.
+void GuestDisplay::gather(QRegion& damage, const QRegion& more) {
+    damage += more;
+    if (damage.rectCount() > 200) damage = damage.boundingRect();
+}
+
 // QEMU numbers keys as the first PC keyboards did, later keys with the highest bit set. It knows F13 to F24 from its
 // version 8 on.
 static int qemuKey(int code) {

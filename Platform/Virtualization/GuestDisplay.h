@@ -26,6 +26,7 @@ public:
     QImage copy() const;
 
     std::function<void(const QRegion& damage)> onDamage;
+    static void gather(QRegion& damage, const QRegion& more); // until it is painted
     std::function<void(QSize)> onResize;
     std::function<void(const QImage& shape, QPoint hotSpot)> onCursor; // the guest's pointer
     std::function<void()> onClose;                                     // the machine ended

@@ -210,7 +210,7 @@ void ScreenConnection::run(int qemuSocket) {
     // a ping stands in line behind all that, and so tells how late the pictures are.
     using Clock = std::chrono::steady_clock;
     std::optional<Clock::time_point> pinged;
-    Clock::time_point lastGrowth;
+    Clock::time_point lastRead, lastFit;
 
     for (bool isOpen = true; isOpen;) {
         // Keys don't wait for the last of many pictures.
@@ -232,32 +232,54 @@ void ScreenConnection::run(int qemuSocket) {
                 --m_keysUnderway; // nothing else is answered
             } else if (isAnswer) {
                 pinged.reset();
-            } else if (news && bus == screen.get()) {
+            } else if (news && bus == qemu.get()) {
+                hearSize(news);
+            } else if (news) {
                 if (!pinged) {
                     ping(bus);
                     pinged = Clock::now();
                 }
                 hear(news);
-                // What is shared is never late. A key that is just being typed would be typed twice.
-                isLate = !m_shared.file && Clock::now() - *pinged > (m_heldKeys.empty() ? 2s : 4s);
+                // A key that is just being typed would be typed twice.
+                isLate = Clock::now() - *pinged > (m_heldKeys.empty() ? 2s : 4s);
             }
             isOpen = isOpen && result >= 0;
             isBusy = isBusy || result > 0;
             ready[++i] = {sd_bus_get_fd(bus), short(std::max(sd_bus_get_events(bus), 0)), 0};
         }
-        // QEMU 7 tells the size of a text screen only to new listeners. A guest can't have it tell that all the time.
-        const bool hasGrown = m_isOutgrown && Clock::now() - lastGrowth > 1s;
-        if ((isLate || hasGrown) && isOpen) {
-            if (hasGrown) lastGrowth = Clock::now();
-            m_isOutgrown = false;
+        // Not at each change: a guest can tell of far more than its picture can be read.
+        if (!m_shared.changed.isEmpty() && (!isBusy || Clock::now() - lastRead > 16ms)) {
+            paintShared(std::exchange(m_shared.changed, {}));
+            lastRead = Clock::now();
+        }
+        // A picture of a new size follows as a whole, but QEMU 7 sends text in parts: only new listeners get all of it.
+        // Not while the Enter that led there is down, which would be typed twice, or while there is something to read,
+        // such as the pointer's shape, which new ones aren't told.
+        const bool fits = m_shared.file || m_size.isEmpty() || m_size == m_picture.size();
+        if (fits) lastFit = Clock::now();
+        const bool isOld = !isBusy && Clock::now() - lastFit > (m_heldKeys.empty() ? 200ms : 4s);
+        if (isOpen && (isLate || isOld)) {
+            m_size = {};
             listenAnew(qemu.get(), screen);
             pinged.reset();
             continue;
         }
         if (isBusy || !isOpen) continue;
-        ::poll(ready, std::size(ready), m_isOutgrown ? 1000 : -1);
+        ::poll(ready, std::size(ready), fits ? -1 : 200);
         eventfd_t count;
         if (ready[0].revents) ::eventfd_read(m_wake.get(), &count);
+    }
+}
+
+void ScreenConnection::hearSize(sd_bus_message* news) {
+    if (!sd_bus_message_is_signal(news, "org.freedesktop.DBus.Properties", "PropertiesChanged")) return;
+    if (m_size.isEmpty()) m_size = m_picture.size(); // it tells only what has changed
+    sd_bus_message_skip(news, "s");
+    sd_bus_message_enter_container(news, 'a', "{sv}");
+    const char* name = nullptr;
+    for (quint32 length = 0; sd_bus_message_read(news, "{sv}", &name, "u", &length) > 0;) {
+        if (name == "Width"_L1) m_size.setWidth(int(length));
+        if (name == "Height"_L1) m_size.setHeight(int(length));
     }
 }
 
@@ -279,7 +301,7 @@ void ScreenConnection::hear(sd_bus_message* news) {
     const auto readBytes = [&] { return sd_bus_message_read_array(news, 'y', &pixels.bytes, &pixels.size) > 0; };
     if (name == "Scanout"_L1) {
         if (!read("uuuu", &columns, &rows, &pixels.stride, &pixels.format) || !readBytes()) return;
-        m_shared.file.close();
+        m_shared = {};
         const QRect whole = checkedRect(0, 0, columns, rows);
         paint(whole, pixels, whole.size());
     } else if (name == "Update"_L1) {
@@ -290,9 +312,10 @@ void ScreenConnection::hear(sd_bus_message* news) {
         if (!read("huuuuu", &file, &m_shared.offset, &columns, &rows, &m_shared.stride, &m_shared.format)) return;
         m_shared.file = Descriptor(::fcntl(file, F_DUPFD_CLOEXEC, 0));
         m_shared.size = checkedRect(0, 0, columns, rows).size();
-        paintShared({{}, m_shared.size});
+        m_shared.changed = {{}, m_shared.size};
     } else if (name == "UpdateMap"_L1) {
-        if (read("iiii", &x, &y, &width, &height)) paintShared(checkedRect(x, y, width, height));
+        if (read("iiii", &x, &y, &width, &height))
+            m_shared.changed |= checkedRect(x, y, width, height) & QRect({}, m_shared.size);
     } else if (name == "CursorDefine"_L1) {
         if (!read("iiii", &width, &height, &x, &y) || !readBytes()) return;
         const QRect whole = checkedRect(0, 0, width, height);
@@ -308,7 +331,7 @@ void ScreenConnection::hear(sd_bus_message* news) {
 
 // By reading: a file that got shorter would end a program that has mapped it.
 void ScreenConnection::paintShared(const QRect& part) {
-    const auto& [file, offset, stride, format, whole] = m_shared;
+    const auto& [file, offset, stride, format, whole, changed] = m_shared;
     const quint64 size = quint64(part.height() - 1) * stride + 4 * quint64(part.width());
     if (part.isEmpty() || !QRect({}, whole).contains(part) || size > 1 << 30) return;
     {
@@ -340,20 +363,14 @@ void ScreenConnection::paint(const QRect& part, const Pixels& pixels, QSize whol
         m_picture = QImage(whole, QImage::Format_RGB32);
         m_picture.fill(Qt::black);
         m_news.isResized = true;
-        m_isOutgrown = false;
         announce();
     }
-    if (!m_picture.rect().contains(part)) {
-        m_isOutgrown = true;
-        return;
-    }
+    if (!m_picture.rect().contains(part)) return; // another size's
     for (int y = 0; y < part.height(); ++y)
         copyOpaque(reinterpret_cast<const quint32*>(static_cast<const char*>(pixels.bytes) + qint64(y) * pixels.stride),
                    reinterpret_cast<quint32*>(m_picture.scanLine(part.y() + y)) + part.x(), part.width(), *colours);
     if (!m_isSeen) return;
-    m_news.damage += part;
-    // Each rectangle is a request to the compositor, and too many at once end the program.
-    if (m_news.damage.rectCount() > 200) m_news.damage = m_news.damage.boundingRect();
+    GuestDisplay::gather(m_news.damage, part);
     announce();
 }
 

@@ -52,6 +52,7 @@ private:
     Bus listen(sd_bus* qemu); // from the whole picture on
     void listenAnew(sd_bus* qemu, Bus& screen);
     void hear(sd_bus_message* news);
+    void hearSize(sd_bus_message* news);
     void paint(const QRect& part, const Pixels& pixels, QSize whole = {}); // a new picture if its size is another
     void paintShared(const QRect& part);
     void greet(const GuestDisplay* view);
@@ -83,10 +84,11 @@ private:
         Descriptor file;
         quint32 offset = 0, stride = 0, format = 0;
         QSize size;
-    } m_shared; // where QEMU keeps the picture, if it shares that
+        QRect changed; // and not yet read
+    } m_shared;        // where QEMU keeps the picture, if it shares that
     std::vector<char> m_read;
-    bool m_isOutgrown = false; // the picture, by a part that lies outside
-    std::set<int> m_heldKeys;  // as QEMU numbers them
+    QSize m_size;             // that the picture should have; empty until it changes
+    std::set<int> m_heldKeys; // as QEMU numbers them
 };
 
 } // namespace Platform

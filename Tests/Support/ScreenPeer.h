@@ -40,6 +40,18 @@ public:
         sd_bus_flush(m_screen);
     }
 
+    // The screen has another size, which isn't told to its listener.
+    void resize(quint32 width, quint32 height) {
+        sd_bus_message* message = nullptr;
+        sd_bus_message_new_signal(m_qemu, &message, "/org/qemu/Display1/Console_0", "org.freedesktop.DBus.Properties",
+                                  "PropertiesChanged");
+        sd_bus_message_append(message, "sa{sv}as", "org.qemu.Display1.Console", 2, "Height", "u", height, "Width", "u",
+                              width, 0);
+        sd_bus_send(m_qemu, message, nullptr);
+        sd_bus_message_unref(message);
+        sd_bus_flush(m_qemu);
+    }
+
 private:
     static sd_bus* serve(int socket) {
         sd_bus* bus = nullptr;

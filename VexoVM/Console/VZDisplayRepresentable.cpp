@@ -114,6 +114,7 @@ protected:
     void resizeEvent(QResizeEvent*) override { fillRoom(); }
 
     void paintEvent(QPaintEvent* event) override {
+        m_damage = {};
         QPainter painter(this);
         paintGuest(painter, event);
         if (m_standsStill) painter.fillRect(event->rect(), QColor(0, 0, 0, 150)); // not one that hangs
@@ -163,13 +164,15 @@ private:
         m_picture = QRectF(corner / ratio, shown / ratio);
         update();
     }
+    // A minimised window isn't painted for hours, and a visible one not at each change.
     void repaintGuest(const QRegion& damage) {
-        if (m_scale == 1 && devicePixelRatioF() == 1) return update(damage.translated(m_picture.topLeft().toPoint()));
         const double factor = m_scale / devicePixelRatioF();
         for (const QRect& rect : damage) {
             const QRectF shown(m_picture.topLeft() + QPointF(rect.topLeft()) * factor, QSizeF(rect.size()) * factor);
-            update(shown.toAlignedRect().adjusted(-2, -2, 2, 2)); // smoothing reaches over the edge
+            // Smoothing reaches over the edge.
+            Platform::GuestDisplay::gather(m_damage, shown.toAlignedRect().adjusted(-2, -2, 2, 2));
         }
+        update(m_damage);
     }
     // With the drawer below it closed. A drawer that opens makes the picture smaller, and not the guest's screen: a
     // desktop would move its windows each time, and a Linux text console would lose its last lines, where one types.
@@ -253,6 +256,7 @@ private:
     VMConsole& m_console;
     VZDisplayBridge& m_bridge;
     QRectF m_picture;   // where the guest's picture stands
+    QRegion m_damage;   // of the widget, since it was last painted
     double m_scale = 1; // the screen's pixels for one of the guest
     ScreenSizeAgreement m_size{[this](QSize size) { m_bridge.display()->requestSize(size); }};
     QTimer m_hold;

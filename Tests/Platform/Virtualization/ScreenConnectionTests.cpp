@@ -3,6 +3,7 @@
 #include "Tests/Support/Eventually.h"
 #include "Tests/Support/ScreenPeer.h"
 #include <gtest/gtest.h>
+#include <linux/input-event-codes.h>
 #include <sys/mman.h>
 
 using namespace Platform;
@@ -50,15 +51,31 @@ TEST(ScreenConnection, showsOnlyWhatIsThere) {
     for (const auto& lie : lies) qemu.tell(lie.method, lie.types, lie.numbers, pixels(lie.bytes, 0xabcdef));
     QPoint hotSpot;
     display.onCursor = [&](const QImage&, QPoint place) { hotSpot = place; };
-    EXPECT_TRUE(eventually(
-        [&] { // some may be lost: a part that lies outside has the connection ask for the whole picture
-            qemu.tell("CursorDefine", "iiiiay", {2, 2, 90, 1}, pixels(4, 0xffffffff));
-            qemu.tell("Update", "iiiiuuay", {7, 3, 1, 1, 4, reversed}, pixels(1, 0x332211ff));
-            return display.copy().pixel(7, 3) == 0xff112233 && hotSpot == QPoint(1, 1);
-        },
-        10));
+    qemu.tell("CursorDefine", "iiiiay", {2, 2, 90, 1}, pixels(4, 0xffffffff));
+    qemu.tell("Update", "iiiiuuay", {7, 3, 1, 1, 4, reversed}, pixels(1, 0x332211ff));
+    EXPECT_TRUE(eventually([&] { return display.copy().pixel(7, 3) == 0xff112233 && hotSpot == QPoint(1, 1); }, 10));
     EXPECT_EQ(display.copy().pixel(0, 0), 0xff102030);
-    EXPECT_GE(qemu.listeners, 2); // only new ones hear of a text screen's size
+}
+
+// A text screen comes in parts. After a reboot its lines stood in a corner of the guest's last picture.
+TEST(ScreenConnection, asksForAWholeTextScreen) {
+    ScreenPeer qemu;
+    GuestDisplay display(ScreenConnection::open(qemu.takeSocket(), false));
+    const auto write = [&] { qemu.tell("Update", "iiiiuuay", {0, 0, 2, 1, 8, usual}, pixels(2, 1)); };
+    const auto passes = [&](int time) {
+        for (; time > 0; time -= 50, QThread::msleep(50)) write();
+        return qemu.listeners;
+    };
+    qemu.tell("Scanout", "uuuuay", {8, 4, 32, usual}, pixels(32, 0));
+    ASSERT_TRUE(eventually([&] { return display.size() == QSize(8, 4); }, 10));
+    qemu.resize(8, 4);
+    EXPECT_EQ(passes(500), 1);
+    display.key(KEY_ENTER, true); // it would be typed twice
+    qemu.resize(4, 2);
+    EXPECT_EQ(passes(1000), 1);
+    display.key(KEY_ENTER, false);
+    EXPECT_TRUE(eventually([&] { return write(), qemu.listeners == 2; }, 10));
+    EXPECT_EQ(passes(1000), 2);
 }
 
 // Else a guest could keep the studio busy, and fill its memory, by changing its pointer or its screen's size for ever.
@@ -112,7 +129,7 @@ TEST(ScreenConnection, readsAPictureThatIsShared) {
     EXPECT_TRUE(shows(second, 0xff000003));
 }
 
-// QEMU keeps all pictures that it has yet to send: a guest could fill this computer's memory with them.
+// QEMU keeps all that it has yet to send: a guest could fill this computer's memory with it.
 TEST(ScreenConnection, leavesOutPicturesThatAreLate) {
     ScreenPeer qemu;
     GuestDisplay display(ScreenConnection::open(qemu.takeSocket(), false));
@@ -128,4 +145,16 @@ TEST(ScreenConnection, leavesOutPicturesThatAreLate) {
     draw(3);
     EXPECT_TRUE(eventually([&] { return display.copy().pixel(7, 3) == 0xff000003; }, 10));
     EXPECT_FALSE(isClosed);
+
+    // A shared picture is read less often than a guest can say that all of it has changed.
+    const Descriptor file(::memfd_create("picture", MFD_CLOEXEC));
+    EXPECT_EQ(::ftruncate(file.get(), 4 * 512 * 512), 0);
+    qemu.tell("ScanoutMap", "huuuuu", {quint32(file.get()), 0, 512, 512, 4 * 512, usual}, {}, true);
+    const auto change = [&](bool isLast = false) { qemu.tell("UpdateMap", "iiii", {0, 0, 512, 512}, {}, isLast); };
+    for (int i = 0; i < 2000; ++i) change();
+    change(true);
+    change();
+    EXPECT_EQ(qemu.listeners, 2);
+    qemu.isLate = true;
+    EXPECT_TRUE(eventually([&] { return change(), qemu.listeners == 3; }, 10));
 }

@@ -8,6 +8,7 @@
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QAbstractButton>
 #include <QMenuBar>
+#include <QPaintEvent>
 #include <QPushButton>
 
 using namespace Qt::StringLiterals;
@@ -270,6 +271,27 @@ TEST_F(Consoles, keepAGuestsPointerSmallHoweverTinyItsScreen) {
     ASSERT_TRUE(window.waitFor([&] { return !pointer().pixmap().isNull(); }));
     EXPECT_EQ(pointer().pixmap().size(), QSize(256, 256));
     EXPECT_EQ(pointer().hotSpot(), QPoint(252, 0));
+}
+
+// A Wayland compositor ends whoever tells it of too many at once, and all guests would end with the studio.
+TEST_F(Consoles, paintFewPartsHoweverOftenTheirGuestDraws) {
+    struct Painting : QObject {
+        int parts = 0;
+        bool eventFilter(QObject*, QEvent* event) override {
+            if (event->type() == QEvent::Paint) parts = static_cast<QPaintEvent*>(event)->region().rectCount();
+            return false;
+        }
+    } painting;
+    VMConsole console(studio.machine(), *studio.studio);
+    Screen window([&console] { return VMConsoleWindowView(console); }, {1280, 820});
+    console.bridge.view->installEventFilter(&painting);
+    for (int y = 0; y < 600; y += 10) {
+        QRegion dots;
+        for (int x = 0; x < 1000; x += 10) dots += QRect(x, y, 1, 1);
+        console.bridge.onDamage(dots);
+    }
+    ASSERT_TRUE(window.waitFor([&] { return painting.parts > 0; }));
+    EXPECT_LE(painting.parts, 200);
 }
 
 TEST_F(Consoles, askNothingOfAMachineThatEndedMeanwhile) {
