@@ -110,7 +110,6 @@ void Member::setAddress(const QString& address) {
     // A guest on a bridge can take this host's own, and would have it run what is meant for the guest.
     const bool isHosts = QNetworkInterface::allAddresses().contains(QHostAddress(address));
     m_address = m_forward ? freeAddress(address) : isHosts ? QString() : address;
-    m_forwarded.clear();
     writeLeases();
 }
 
@@ -141,24 +140,16 @@ QString cardOf(const QUuid& machine) {
 }
 
 QCoro::Task<Endpoint> reach(QUuid machine, QString address, quint16 port) {
-    const auto find = [](const QUuid& machine) -> Member* {
-        for (Member* member : members())
-            if (member->m_forward && member->m_machine == machine) return member;
-        return nullptr;
-    };
-    Member* member = find(machine);
-    if (!member) co_return Endpoint{address, port, cardOf(machine)};
-    quint16 local = member->m_forwarded.value(port);
-    if (!local) {
+    for (const Member* member : members()) {
+        if (member->m_machine != machine || !member->m_forward) continue;
         try {
-            local = co_await member->m_forward(port);
+            const quint16 local = co_await member->m_forward(port);
+            co_return Endpoint{QHostAddress(GuestOrigin::entrance).toString(), local, cardOf(machine)};
         } catch (const OwnerGone&) {
             throw Error(translated("The virtual machine has ended."));
         }
-        member = find(machine); // it may have ended meanwhile
-        if (member) member->m_forwarded.insert(port, local);
     }
-    co_return Endpoint{QHostAddress(GuestOrigin::entrance).toString(), local, cardOf(machine)};
+    co_return Endpoint{address, port, cardOf(machine)};
 }
 
 } // namespace Platform::GuestNetwork

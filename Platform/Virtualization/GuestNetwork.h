@@ -2,7 +2,6 @@
 #include "Platform/Virtualization/MachineConfiguration.h"
 #include <QCoroTask>
 #include <QHostAddress>
-#include <QMap>
 #include <QString>
 #include <functional>
 
@@ -43,7 +42,7 @@ QString cardOf(const QUuid& machine); // as in Endpoint; empty if it doesn't run
 // A running machine's place in the network.
 class Member {
 public:
-    // Opens a port of this host that leads to the guest's; none for a machine that others reach directly.
+    // The port of this host that leads to the guest's; none for a machine that others reach directly.
     using Forward = std::function<QCoro::Task<quint16>(quint16 port)>;
 
     // A machine keeps its address from run to run unless another one has taken it.
@@ -74,7 +73,6 @@ private:
     const QString m_macAddress, m_formerMACAddress;
     QString m_offered, m_address;
     Forward m_forward;
-    QMap<quint16, quint16> m_forwarded;
 };
 
 } // namespace Platform::GuestNetwork

@@ -91,21 +91,38 @@ QCoro::Task<> NetworkLink::setCable(bool plugged) {
 }
 
 QCoro::Task<quint16> NetworkLink::forward(quint16 port) {
+    const auto known = [this, port] {
+        const Way way = m_ways.value(port);
+        return way.guest == m_used ? way.local : quint16(0);
+    };
+    if (const quint16 local = known()) co_return local;
+    const VirtualMachineError noWay(translated("No way to port %1 of %2.").arg(port).arg(m_used));
+    // A guest can keep its QEMU silent, while its page in a browser here connects again and again.
+    if (m_asking > 1000 && m_asked.hasExpired(3000)) throw noWay;
+    ++m_asking;
+    const auto answered = atExit([this] { --m_asking; });
+    const auto turn = co_await m_turns.next();
+    if (const quint16 local = known()) co_return local;
+
+    m_asked.start();
     const auto human = [this](const QString& line) {
         return m_process.command(u"human-monitor-command"_s, {{"command-line", line}});
     };
     const QString near = QHostAddress(GuestOrigin::entrance).toString(), address = m_used;
-    const QJsonValue refusal =
-        co_await human(u"hostfwd_add %1 tcp:%2:0-%3:%4"_s.arg(m_options.name, near, address).arg(port));
+    const quint16 earlier = m_ways.take(port).local;
+    if (earlier) // it leads to where the guest no longer is, and programs remember it
+        co_await human(u"hostfwd_remove %1 tcp:%2:%3"_s.arg(m_options.name, near).arg(earlier));
+    const QJsonValue refusal = co_await human(
+        u"hostfwd_add %1 tcp:%2:%3-%4:%5"_s.arg(m_options.name, near).arg(earlier).arg(address).arg(port));
     if (const QString text = refusal.toString().trimmed(); !text.isEmpty()) throw VirtualMachineError(text);
     const QJsonValue table = co_await human(u"info usernet"_s);
     for (const QString& line : table.toString().split(u'\n')) {
         // TCP[HOST_FORWARD]  10  127.0.0.3 44853  192.168.64.20 80  0 0
         const QStringList words = line.simplified().split(u' ');
         if (words.size() > 5 && words[0] == "TCP[HOST_FORWARD]"_L1 && words[4] == address && words[5].toUInt() == port)
-            co_return quint16(words[3].toUInt());
+            co_return m_ways.insert(port, {address, quint16(words[3].toUInt())})->local;
     }
-    throw VirtualMachineError(translated("No way to port %1 of %2.").arg(port).arg(address));
+    throw noWay;
 }
 
 } // namespace Platform

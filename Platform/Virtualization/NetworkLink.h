@@ -1,7 +1,10 @@
 #pragma once
 #include "Platform/Foundation/TaskOwner.h"
+#include "Platform/Foundation/Tasks.h"
 #include "Platform/Virtualization/AddressWatch.h"
 #include "Platform/Virtualization/GuestNetwork.h"
+#include <QElapsedTimer>
+#include <QMap>
 #include <QTimer>
 
 namespace Platform {
@@ -45,6 +48,14 @@ private:
     QString m_used, m_lost; // the second belongs to another machine by now
     QString m_candidate;
     QTimer m_probation; // of the candidate
+    struct Way {
+        QString guest; // its address, to which the port leads
+        quint16 local = 0;
+    };
+    QMap<quint16, Way> m_ways; // to its ports
+    Turns m_turns;             // one question at a time
+    int m_asking = 0;
+    QElapsedTimer m_asked;
     bool m_watchRests = false, m_isUnplugged = false;
 };
 

@@ -15,6 +15,7 @@
 #include "Tests/Support/Command.h"
 #include "Tests/Support/GuestPeers.h"
 #include "Tests/Support/PrivateBus.h"
+#include "Tests/Support/SignalQEMU.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/Support/TinyGuest.h"
 #include <QDBusArgument>
@@ -23,6 +24,7 @@
 #include <QDBusVirtualObject>
 #include <QNetworkInterface>
 #include <QTemporaryDir>
+#include <csignal>
 #include <linux/input-event-codes.h>
 #include <sys/resource.h>
 
@@ -155,9 +157,11 @@ TEST_F(RunningMachines, areFollowedToAnotherAddressEvenWhenItIsTaken) {
         });
     };
     const QByteArray own = second->console.run("cat /address"), others = first->console.run("cat /address");
+    const auto server = webServer(*second->machine);
     ASSERT_TRUE(moveTo("192.168.64.251"));
     EXPECT_EQ(known, u"192.168.64.251"_s);
     EXPECT_TRUE(pageOf(*second->machine).endsWith("Tiny guest at " + own + "\n"));
+    EXPECT_EQ(webServer(*second->machine), server) << "programs remember it";
 
     ASSERT_TRUE(moveTo(others));
     EXPECT_NE(known.toUtf8(), others);
@@ -170,6 +174,18 @@ TEST_F(RunningMachines, areFollowedToAnotherAddressEvenWhenItIsTaken) {
     const auto bridged = await(GuestNetwork::reach(QUuid::createUuid(), u"10.77.0.5"_s, 22));
     EXPECT_EQ(bridged, (GuestNetwork::Endpoint{u"10.77.0.5"_s, 22}));
     second->machine->onAddress = nullptr;
+}
+
+// Its page in a browser here could connect again and again meanwhile, until no relay takes connections any more.
+TEST_F(RunningMachines, thatAreSilentLetAThousandWait) {
+    const auto ask = [] { return GuestNetwork::reach(first->machine->configuration().network->machine, {}, 81); };
+    ASSERT_TRUE(signalQEMU(SIGSTOP));
+    std::vector<QCoro::Task<Failure>> waiting; // all at once, as in a test of a server
+    for (int i = 0; i < 1100; ++i) waiting.push_back(Failure::of(ask()));
+    eventually([] { return false; }, 4);
+    EXPECT_NE(failureOf(ask()), QString());
+    ASSERT_TRUE(signalQEMU(SIGCONT));
+    for (auto& question : waiting) ASSERT_EQ(await(std::move(question)).text(), QString());
 }
 
 // What the studio runs in the guest would run here.
