@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Network/GuestOrigin.h"
+#include "Platform/Network/TcpRelaySocket.h"
 #include <QDateTime>
 #include <QNetworkInterface>
 #include <QSet>
@@ -73,6 +74,7 @@ Member::Member(GuestArchitecture architecture, const NetworkCard& card, const QS
     , m_machine(card.machine)
     , m_macAddress(card.usedMACAddress())
     , m_formerMACAddress(card.guestsMACAddress())
+    , m_bridge(card.bridge)
     , m_forward(std::move(forward)) {
     m_offered = freeAddress(earlierAddress);
     members().append(this);
@@ -139,9 +141,29 @@ QString cardOf(const QUuid& machine) {
     return {};
 }
 
+// A guest can call itself by an address that only this host reaches, as in a VPN, and its forwards would lead everybody
+// there. The bridge's own network may be reached by another card too.
+static bool liesBehind(const QString& bridge, const QHostAddress& address) {
+    const Descriptor probe(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)); // it only looks up its way
+    const SocketAddress there(address, 9);
+    sockaddr_storage from{};
+    socklen_t size = sizeof from;
+    ::connect(probe.get(), there.get(), there.size());
+    ::getsockname(probe.get(), reinterpret_cast<sockaddr*>(&from), &size);
+    const QHostAddress source(reinterpret_cast<const sockaddr*>(&from));
+    bool canTell = false; // else any way is as good as another
+    for (const QNetworkAddressEntry& own : QNetworkInterface::interfaceFromName(bridge).addressEntries()) {
+        if (own.ip() == source || address.isInSubnet(own.ip(), own.prefixLength())) return true;
+        canTell |= own.ip().protocol() == QAbstractSocket::IPv4Protocol;
+    }
+    return !canTell;
+}
+
 QCoro::Task<Endpoint> reach(QUuid machine, QString address, quint16 port) {
     for (const Member* member : members()) {
-        if (member->m_machine != machine || !member->m_forward) continue;
+        if (member->m_machine != machine) continue;
+        if (!member->m_forward && liesBehind(member->m_bridge, QHostAddress(address))) break;
+        if (!member->m_forward) throw Error(translated("No way to port %1 of %2.").arg(port).arg(address));
         try {
             const quint16 local = co_await member->m_forward(port);
             co_return Endpoint{QHostAddress(GuestOrigin::entrance).toString(), local, cardOf(machine)};

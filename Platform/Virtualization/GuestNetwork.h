@@ -72,6 +72,7 @@ private:
     const QUuid m_machine;
     const QString m_macAddress, m_formerMACAddress;
     QString m_offered, m_address;
+    const QString m_bridge;
     Forward m_forward;
 };
 

@@ -2,11 +2,14 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/GuestNetwork.h"
 #include "Platform/Virtualization/GuestWall.h"
+#include "Tests/Support/Await.h"
 #include "Tests/Support/Command.h"
 #include "Tests/Support/Eventually.h"
 #include <QDir>
+#include <fcntl.h>
 #include <gtest/gtest-spi.h>
 #include <gtest/gtest.h>
+#include <sched.h>
 
 using namespace Platform;
 
@@ -27,6 +30,30 @@ TEST(GuestNetwork, AGuestGetsItsAddressWhileThereIsNoRoomForTemporaryFiles) {
         QFile leases(GuestNetwork::leasesFile());
         return leases.open(QFile::ReadOnly) && leases.readAll().contains("192.168.64.20");
     }));
+}
+
+// Its forwards and the gateway would lead everybody there.
+TEST(GuestNetwork, ABridgedGuestLeadsIntoNoOtherNetworkOfThisHost) {
+    const Descriptor usual(::open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC));
+    if (::unshare(CLONE_NEWNET) != 0) GTEST_SKIP() << "Only root can make a network.";
+    const auto back = qScopeGuard([&] { ::setns(usual.get(), CLONE_NEWNET); });
+    const QString script =
+        QStringLiteral("for card in br0:10.7.0.1 wifi:10.7.0.2 vpn:10.66.0.1; do "
+                       "ip link add ${card%:*} type bridge && ip link set ${card%:*} up && "
+                       "ip address add ${card#*:}/24 dev ${card%:*} || exit; done; "
+                       "ip route add 10.7.0.8 dev wifi; ip route add default via 10.7.0.254 dev br0");
+    ASSERT_TRUE(runCommand(QStringLiteral("sh"), {QStringLiteral("-c"), script}).ok);
+
+    const QUuid machine = QUuid::createUuid();
+    const GuestNetwork::Member member(GuestArchitecture::aarch64, {.bridge = QStringLiteral("br0"), .machine = machine},
+                                      {}, {});
+    const auto isReached = [&](const char* address) {
+        return failureOf(GuestNetwork::reach(machine, QString::fromLatin1(address), 80)).isEmpty();
+    };
+    EXPECT_TRUE(isReached("10.7.0.9"));
+    EXPECT_TRUE(isReached("10.7.0.8")) << "by another way into the same network";
+    EXPECT_TRUE(isReached("10.99.0.5")) << "behind a router there";
+    EXPECT_FALSE(isReached("10.66.0.5"));
 }
 
 // A computer with another one beside it. What connects stands for a guest's QEMU.
