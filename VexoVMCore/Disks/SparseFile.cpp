@@ -120,8 +120,6 @@ static Platform::PromisedRoom promiseRoom(int from, int to, const VMDiskWork& wo
 }
 
 std::optional<Platform::PromisedRoom> shareOrPromiseRoom(int from, int to, const VMDiskWork& work) try {
-    if (work.reserve > 0)
-        Platform::PromisedRoom(to, 0, work.reserve); // shared blocks take room as the original changes
     if (::ioctl(to, FICLONE, from) == 0) return {};
     Platform::PromisedRoom room = promiseRoom(from, to, work);
     room.isFilledThrough(to);

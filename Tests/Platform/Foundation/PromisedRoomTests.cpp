@@ -1,5 +1,4 @@
 #include "Platform/Foundation/PromisedRoom.h"
-#include "Tests/Support/BtrfsDrive.h"
 #include "Tests/Support/SmallDrive.h"
 #include <gtest/gtest.h>
 
@@ -67,10 +66,17 @@ TEST(PromisedRoom, CountsWhatAnotherProgramWrites) {
 }
 
 TEST(PromisedRoom, IsOneForAllSubvolumesOfADrive) {
-    const BtrfsDrive drive;
-    if (!drive) GTEST_SKIP() << "only root can mount one";
-    ASSERT_TRUE(BtrfsDrive::run({"btrfs", "subvolume", "create", drive.path() + "/home"}));
-    const qint64 left = *PromisedRoom::left(drive.path());
-    const PromisedRoom promise(drive.path() + "/home", 20 << 20);
-    EXPECT_EQ(PromisedRoom::left(drive.path()), left - (20 << 20));
+    const QTemporaryDir folder;
+    const QString image = folder.filePath("image"), drive = folder.filePath("drive");
+    const auto run = [](const QStringList& command) { return QProcess::execute(command[0], command.mid(1)) == 0; };
+    ASSERT_TRUE(QFile(image).open(QFile::WriteOnly) && QFile::resize(image, 256 << 20) && QDir().mkdir(drive));
+    ASSERT_TRUE(run({"mkfs.btrfs", "--quiet", image}));
+    if (!run({"mount", "-o", "loop", image, drive})) GTEST_SKIP() << "only root can mount one";
+    ASSERT_TRUE(run({"btrfs", "subvolume", "create", drive + "/home"}));
+    {
+        const qint64 left = *PromisedRoom::left(drive);
+        const PromisedRoom promise(drive + "/home", 20 << 20);
+        EXPECT_EQ(PromisedRoom::left(drive), left - (20 << 20));
+    }
+    EXPECT_TRUE(run({"umount", drive}));
 }

@@ -1,4 +1,3 @@
-#include "Tests/Support/BtrfsDrive.h"
 #include "Tests/Support/Eventually.h"
 #include "Tests/VexoVMCore/Disks/Machine.h"
 #include <QProcess>
@@ -94,16 +93,13 @@ TEST(DiskImages, ACopyLeavesWrittenZerosOut) {
 }
 
 TEST(DiskImages, WhatNobodyAskedForLeavesRoomOnTheDrive) {
-    const QTemporaryDir folder;
-    const BtrfsDrive sharing; // there a copy takes room only as the original changes
-    for (const QString& drive : {folder.path(), sharing ? sharing.path() : folder.path()}) {
-        const QString disk = drive + QStringLiteral("/disk.img"), copy = drive + QStringLiteral("/copy.img");
-        Machine::write(disk, 0, "a");
-        const VMDiskWork work{.reserve = QStorageInfo(drive).bytesTotal()};
-        const QString refusal = problem([&] { Engine::cloneFileAPFS(disk, copy, work); });
-        EXPECT_TRUE(refusal.contains(QStringLiteral("It would leave less than"))) << qPrintable(refusal);
-        EXPECT_FALSE(QFileInfo::exists(copy));
-    }
+    const Machine machine;
+    const QString copy = machine.folder.filePath(QStringLiteral("copy.img"));
+    const VMDiskWork work{.reserve = QStorageInfo(machine.folder.path()).bytesTotal()};
+    bool shares = false;
+    const QString refusal = problem([&] { shares = Engine::cloneFileAPFS(machine.spec.diskImagePath(), copy, work); });
+    EXPECT_TRUE(shares || refusal.contains(QStringLiteral("It would leave less than"))) << qPrintable(refusal);
+    EXPECT_EQ(QFileInfo::exists(copy), shares);
 }
 
 TEST(DiskImages, ACopyThatFailsOrIsStoppedLeavesEverythingAsItWas) {
