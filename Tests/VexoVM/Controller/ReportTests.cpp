@@ -100,6 +100,27 @@ TEST(Reports, TwoOperationsAtOnceKeepApart) {
     EXPECT_EQ(studio->work().inProgress(), QStringList{"Importing 'b'…"});
 }
 
+static Operation fullDrive() {
+    throw Platform::Error("The drive is full.");
+    co_return {};
+}
+
+static Operation answering(QFuture<void> answer) {
+    co_await answer;
+    co_return {};
+}
+
+TEST(Reports, AFailureDoesntWaitForAMachineThatIsLate) {
+    TestStudio studio({"silent", "web"});
+    QPromise<void> answer;
+    answer.start();
+    const auto step = [&](const QUuid& id) { return id == studio.id() ? answering(answer.future()) : fullDrive(); };
+    auto all = studio->work().inTurn(*studio->machines, step, {.patience = {}});
+    EXPECT_TRUE(eventually([&] { return studio.error() == "web: The drive is full."; }));
+    answer.finish();
+    EXPECT_EQ(await(std::move(all)), QStringList("web: The drive is full."));
+}
+
 static Operation refusedWhileLocked(TestStudio& studio, QUuid id) {
     throw Refused(u'\'' + studio->requireMachine(id).name + "' is locked",
                   {.machine = id, .holds = [&studio, id] { return studio->requireMachine(id).isLocked; }});

@@ -12,6 +12,7 @@
 #include <QDeadlineTimer>
 #include <QDir>
 #include <QRegularExpression>
+#include <set>
 
 // Who quits over an export may count on a backup that was never made.
 void VMStudioWork::beginQuitting() {
@@ -68,22 +69,37 @@ QCoro::Task<> VMStudioWork::finished() {
     while (!inProgress().isEmpty()) co_await QCoro::sleepFor(std::chrono::milliseconds(200));
 }
 
+static QCoro::Task<QString> problemOf(QString machine, Operation step) {
+    const auto failure = co_await Platform::Failure::of(std::move(step));
+    if (!failure) co_return {};
+    co_return machine + ": " + (failure.text().isEmpty() ? vexoText("Cancelled.", "İptal edildi.") : failure.text());
+}
+
 QCoro::Task<QStringList> VMStudioWork::inTurn(QList<VMMachineSpec> machines, std::function<Operation(QUuid)> step,
                                               Turns turns) {
-    std::vector<QCoro::Task<Platform::Failure>> steps;
+    std::vector<QCoro::Task<QString>> steps;
     for (const VMMachineSpec& machine : machines) {
         if (!steps.empty() && turns.pause.count() > 0) co_await QCoro::sleepFor(turns.pause);
         if (m_quitting.stop_requested() || turns.givenUp.stop_requested()) throw Declined();
-        steps.push_back(Platform::Failure::of(step(machine.id)));
+        steps.push_back(problemOf(machine.name, step(machine.id)));
         for (const QDeadlineTimer late(turns.patience); !steps.back().isReady() && !late.hasExpired();)
             co_await QCoro::sleepFor(std::chrono::milliseconds(50));
     }
-    QStringList problems;
-    for (qsizetype i = 0; i < machines.size(); ++i)
-        if (const Platform::Failure failure = co_await steps[i])
-            problems << machines[i].name + ": " +
-                            (failure.text().isEmpty() ? vexoText("Cancelled.", "İptal edildi.") : failure.text());
-    co_return problems;
+    QMap<qsizetype, QString> problems; // in the machines' order
+    for (std::set<qsizetype> over; over.size() < steps.size();
+         co_await QCoro::sleepFor(std::chrono::milliseconds(50))) {
+        const auto isOver = [](const QCoro::Task<QString>& step) { return step.isReady(); };
+        const bool isOneLate = !std::ranges::all_of(steps, isOver);
+        for (qsizetype i = 0; i < machines.size(); ++i) {
+            if (!isOver(steps[i]) || !over.insert(i).second) continue;
+            const QString problem = co_await steps[i];
+            if (problem.isEmpty()) continue;
+            problems[i] = problem;
+            // Who is late may be so for hours, and people must know at once which of the others isn't at rest.
+            if (isOneLate) m_studio.warn(problem, machines[i].id);
+        }
+    }
+    co_return problems.values();
 }
 
 VMStudioWork::Progress::Progress(VMStudioWork& work, const QString& text, const QUuid& machine)
