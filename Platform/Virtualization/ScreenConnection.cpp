@@ -211,8 +211,10 @@ void ScreenConnection::run(int qemuSocket) {
     using Clock = std::chrono::steady_clock;
     std::optional<Clock::time_point> pinged;
     Clock::time_point lastRead, lastFit;
+    bool fits = true;
 
     for (bool isOpen = true; isOpen;) {
+        if (fits) lastFit = Clock::now(); // a calm guest's, until now
         // Keys don't wait for the last of many pictures.
         std::vector<std::function<void(sd_bus*)>> orders;
         {
@@ -255,9 +257,8 @@ void ScreenConnection::run(int qemuSocket) {
         // A picture of a new size follows as a whole, but QEMU 7 sends text in parts: only new listeners get all of it.
         // Not while the Enter that led there is down, which would be typed twice, or while there is something to read,
         // such as the pointer's shape, which new ones aren't told.
-        const bool fits = m_shared.file || m_size.isEmpty() || m_size == m_picture.size();
-        if (fits) lastFit = Clock::now();
-        const bool isOld = !isBusy && Clock::now() - lastFit > (m_heldKeys.empty() ? 200ms : 4s);
+        fits = m_shared.file || m_size.isEmpty() || m_size == m_picture.size();
+        const bool isOld = !fits && !isBusy && Clock::now() - lastFit > (m_heldKeys.empty() ? 200ms : 4s);
         if (isOpen && (isLate || isOld)) {
             m_size = {};
             listenAnew(qemu.get(), screen);

@@ -49,7 +49,8 @@ void ScreenSizeAgreement::roomHasSettled() {
     // it showed, until it hears of that size.
     if (std::exchange(m_mayBeRestored, false) && !grows) m_ask(m_shown);
     if (m_shown == m_room || (!grows && !m_guestFollows)) return;
-    if (m_asked.isEmpty()) m_before = m_shown;
+    // What follows a PC's text is graphics, which would begin in its size.
+    if (m_asked.isEmpty()) m_before = m_shown == QSize(720, 400) ? m_room : m_shown;
     m_asked.append(m_room);
     m_patience.start();
     m_ask(m_room);

@@ -70,6 +70,11 @@ TEST(ScreenConnection, asksForAWholeTextScreen) {
     ASSERT_TRUE(eventually([&] { return display.size() == QSize(8, 4); }, 10));
     qemu.resize(8, 4);
     EXPECT_EQ(passes(500), 1);
+    QThread::msleep(500); // a calm guest: its picture follows, and its pointer's shape with it
+    qemu.resize(16, 8);
+    QThread::msleep(50);
+    qemu.tell("Scanout", "uuuuay", {16, 8, 64, usual}, pixels(128, 0));
+    EXPECT_EQ(passes(500), 1);
     display.key(KEY_ENTER, true); // it would be typed twice
     qemu.resize(4, 2);
     EXPECT_EQ(passes(1000), 1);

@@ -46,6 +46,7 @@ TEST(ScreenSizeAgreement, asksEachGuestForWhatItCanShow) {
         {"falls back on a standard size", {shown(1280, 740), grow, shown(1024, 768), shrink}, {start, large, start}},
         {"boots meanwhile", {shown(1280, 740), grow, silence, shown(1600, 900), shrink}, {start, large}},
         {"goes dark", {shown(1280, 740), shown(400, 300), grow, silence}, {start, large, {400, 300}}},
+        {"writes text as it boots again", {shown(1280, 740), shown(720, 400), grow, silence}, {start, large}},
         {"has shown nothing yet", {grow}, {start, large}},
         {"fills a screen larger than QEMU can show", {room(7680, 4320)}, {start, {5333, 3000}}},
         {"is still in its firmware when the desktop maximises the window",
