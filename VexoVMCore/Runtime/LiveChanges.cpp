@@ -49,7 +49,7 @@ QCoro::Task<int> VMRuntimeController::ActiveSession::share(QList<VMSharedFolder>
             throw VirtualMachineError(problem);
         co_return shown;
     }
-    const auto shared = VZConfigurationBuilder::buildSharedDirectoryMap(folders);
+    const auto shared = VZConfigurationBuilder::buildSharedDirectoryMap(folders, options.burner);
     if (change == m_folderChange) co_await m_machine->setSharedFolders(shared); // in whatever order the disks answer
     co_return co_await inBackground(VZConfigurationBuilder::mustLieWhereChosen, shared); // that one only is left out
 }

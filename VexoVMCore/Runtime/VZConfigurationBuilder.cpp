@@ -113,7 +113,7 @@ MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run&
     configuration.network = MachineNetwork::card(machine);
     const ScanoutSize size = resolvedScanoutPixelSize(machine.displayWidth, machine.displayHeight, machine.retinaHiDPI);
     configuration.display = QSize(int(size.width), int(size.height));
-    const QList<SharedFolder> folders = buildSharedDirectoryMap(machine.sharedFolders);
+    const QList<SharedFolder> folders = buildSharedDirectoryMap(machine.sharedFolders, run.isBurnerSession);
     mustLieWhereChosen(folders);
     if (!machine.seesFolderAsDisk()) configuration.share = FolderShare{u"VexoShare"_s, folders};
     configuration.serialConsole = run.serialConsole;
@@ -165,10 +165,11 @@ QList<MachineDisk> networkDisks(const VMMachineSpec& machine, const QString& bur
     return disks;
 }
 
-QList<SharedFolder> buildSharedDirectoryMap(const QList<VMSharedFolder>& folders) {
+QList<SharedFolder> buildSharedDirectoryMap(const QList<VMSharedFolder>& folders, bool isBurnerSession) {
     QList<SharedFolder> shared;
     const QStringList names = namesInGuest(folders);
-    for (qsizetype i = 0; i < folders.size(); ++i) shared.append({names[i], folders[i].hostPath, folders[i].readOnly});
+    for (qsizetype i = 0; i < folders.size(); ++i)
+        shared.append({names[i], folders[i].hostPath, folders[i].readOnly || isBurnerSession});
     return shared;
 }
 

@@ -26,8 +26,10 @@ std::optional<Platform::LinuxKernel> linuxKernel(const VMMachineSpec& machine, b
 // Those with a usable address. What a burner run writes to them goes into its workspace, and away with that.
 QList<Platform::MachineDisk> networkDisks(const VMMachineSpec& machine, const QString& burnerWorkspace = {});
 
-// By the name under which the guest sees them. A drive may come later.
-QList<Platform::SharedFolder> buildSharedDirectoryMap(const QList<VMSharedFolder>& folders);
+// By the name under which the guest sees them. A drive may come later. A burner run only reads them: nothing could undo
+// what it writes there.
+QList<Platform::SharedFolder> buildSharedDirectoryMap(const QList<VMSharedFolder>& folders,
+                                                      bool isBurnerSession = false);
 QList<Platform::SharedFolder> foldersThere(QList<Platform::SharedFolder> folders); // waits for the disk
 QStringList absentFolders(const QList<VMSharedFolder>& folders);                   // the others
 // Throws when a guest has put a link in the place of one. Returns how many are there. Waits for the disk.

@@ -373,6 +373,9 @@ TEST(BurnerRun, leavesTheMachineAsItWas) {
     for (const QString& written : {disk, QFileInfo(disk).path() + u"/network-disk-0.qcow2"_s})
         EXPECT_TRUE(eventually([&] { return contents(written).contains(QByteArray("b\0u\0r\0n\0t", 9)); }, 30))
             << written.toStdString();
+    machine.spec.sharedFolders = {{.hostPath = machine.folder.path()}};
+    await(runtime.controller.hotSyncSharedFolders(machine.spec));
+    EXPECT_TRUE(runtime.controller.virtualMachine(runtime.id)->configuration().share->folders[0].readOnly);
     EXPECT_THROW(await(runtime.controller.hibernate(runtime.id)), VZConfigError);
     await(runtime.controller.forceStop(runtime.id));
     EXPECT_EQ(runtime.reports.last().consoleStatusMessage, u"Burner clone deleted."_s);

@@ -64,6 +64,7 @@ TEST(Configuration, HoldsWhatTheRecordSays) {
     const MachineConfiguration burner = buildConfiguration(spec, {.isBurnerSession = true});
     EXPECT_EQ(burner.disks[0].caching, Caching::unsafe);
     EXPECT_FALSE(burner.network);
+    for (const SharedFolder& folder : burner.share->folders) EXPECT_TRUE(folder.readOnly);
 }
 
 // Windows would want to be activated again, and the guest's boot entries and keys would be gone.
