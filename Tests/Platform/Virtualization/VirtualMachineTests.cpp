@@ -858,9 +858,13 @@ TEST(EquippedMachine, thatCrashesIsNotExplainedByAnEarlierWarning) {
 
 // Stands in for systemd, which would end this program and all other guests with one that the kernel has ended.
 struct Units : QDBusVirtualObject {
-    QList<uint> processes; // that got one of their own
+    bool haveStudio = false; // until the second question
+    QList<uint> processes;   // that got one of their own
     QString introspect(const QString&) const override { return {}; }
     bool handleMessage(const QDBusMessage& message, const QDBusConnection& connection) override {
+        if (message.member() == u"GetUnitByPID"_s)
+            return std::exchange(haveStudio, true) &&
+                   connection.send(message.createReply(QVariant::fromValue(QDBusObjectPath(u"/unit"_s))));
         if (message.member() != u"StartTransientUnit"_s) return false;
         const auto properties = message.arguments().value(2).value<QDBusArgument>();
         for (properties.beginArray(); !properties.atEnd(); properties.endStructure()) {
@@ -875,16 +879,17 @@ struct Units : QDBusVirtualObject {
     }
 };
 
-TEST(EquippedMachine, hasAUnitOfItsOwn) {
+TEST(EquippedMachine, hasAUnitOfItsOwnWhereTheStudioHasOne) {
     const PrivateBus bus;
     auto session = QDBusConnection::sessionBus();
     Units units;
     ASSERT_TRUE(session.registerService(u"org.freedesktop.systemd1"_s));
     ASSERT_TRUE(session.registerVirtualObject(u"/org/freedesktop/systemd1"_s, &units));
-    QemuProcess process;
-    const QString program = QEMUPackages::program(GuestArchitecture::x86_64);
-    ASSERT_EQ(
-        failureOf(process.launch({.program = program, .arguments = {u"-nodefaults"_s, u"-display"_s, u"none"_s}})),
-        QString());
-    EXPECT_TRUE(eventually([&] { return units.processes == QList<uint>{uint(process.pid())}; }));
+    const QemuProcess::Launch launch{.program = QEMUPackages::program(GuestArchitecture::x86_64),
+                                     .arguments = {u"-nodefaults"_s, u"-display"_s, u"none"_s}};
+    QemuProcess stays, moves;
+    ASSERT_EQ(failureOf(stays.launch(launch)), QString());
+    ASSERT_TRUE(eventually([&] { return units.haveStudio; }));
+    ASSERT_EQ(failureOf(moves.launch(launch)), QString());
+    EXPECT_TRUE(eventually([&] { return units.processes == QList<uint>{uint(moves.pid())}; }));
 }
