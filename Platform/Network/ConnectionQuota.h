@@ -1,6 +1,6 @@
 #pragma once
 #include <QHash>
-#include <QHostAddress>
+#include <QString>
 #include <memory>
 #include <mutex>
 
@@ -12,18 +12,18 @@ class ConnectionQuota : public std::enable_shared_from_this<ConnectionQuota> {
 public:
     struct Limits {
         int inAll = 1024;
-        int ofOneAddress = 256;
+        int ofOne = 256;
     };
     explicit ConnectionQuota(Limits limits) : m_limits(limits) {}
 
-    // The client counts for as long as this is held. Null where there is no room for it.
-    std::shared_ptr<void> admit(const QHostAddress& address);
+    // Whoever has that name counts for as long as this is held. Null where there is no room.
+    std::shared_ptr<void> admit(const QString& name);
 
 private:
     const Limits m_limits;
     std::mutex m_lock;
     int m_inAll = 0;
-    QHash<QHostAddress, int> m_byAddress;
+    QHash<QString, int> m_byName;
 };
 
 } // namespace Platform
