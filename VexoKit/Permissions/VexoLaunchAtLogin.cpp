@@ -15,37 +15,43 @@ static QString execValue(QString program) {
     return program.replace(u'\\', R"(\\)").replace(u'\n', R"(\n)");
 }
 
-// As systemd escapes it in the name of the unit that it makes of the entry.
-static QString unitName() {
+// As systemd escapes it in the names of units.
+static QString nameInUnits() {
     QString name;
     for (const char byte : QCoreApplication::applicationName().toUtf8())
         name += QLatin1StringView("_:").contains(QLatin1Char(byte)) || std::isalnum(uchar(byte))
                     ? QString(QLatin1Char(byte))
                     : QStringLiteral("\\x%1").arg(uchar(byte), 2, 16, QLatin1Char('0'));
-    return "app-" + name + "@autostart.service";
+    return name;
 }
 
 static QString configuration() { return QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation); }
 
-// Such a unit is killed five seconds after it was told to end: too soon for saving what runs.
-static void giveTimeToEnd() {
-    const QString folder = configuration() + "/systemd/user/" + unitName() + ".d", file = folder + "/time-to-end.conf";
-    if (QFileInfo::exists(file)) return;
-    Platform::Files::makeFolder(folder);
-    Platform::Files::replace(file, "[Service]\nTimeoutStopSec=5min\n");
-    // The unit may be running this very program.
+// A desktop has systemd start a program in a unit. At login, such a unit is killed five seconds after it was told to
+// end: too soon for saving what runs. And all in it end when the kernel ends a single process there for want of memory,
+// such as a tab of the browser that a click has opened.
+void VexoLaunchAtLogin::adjustUnits() {
+    const std::pair<QString, QByteArray> units[] = {
+        {"app-" + nameInUnits() + "@.service", "[Service]"}, // also Plasma's
+        {"app-gnome-" + nameInUnits() + "-.scope", "[Scope]"}};
+    bool areNew = false;
+    try {
+        for (const auto& [unit, section] : units) {
+            const QString folder = configuration() + "/systemd/user/" + unit + ".d", file = folder + "/ending.conf";
+            if (QFileInfo::exists(file)) continue;
+            Platform::Files::makeFolder(folder);
+            Platform::Files::replace(file, section + "\nTimeoutStopSec=5min\nOOMPolicy=continue\n");
+            areNew = true;
+        }
+    } catch (const Platform::Files::Error& error) {
+        qWarning("systemd may end the program too early: %s", error.what());
+    }
+    if (!areNew) return;
+    // One of them may be running this very program.
     auto reload = QDBusMessage::createMethodCall("org.freedesktop.systemd1", "/org/freedesktop/systemd1",
                                                  "org.freedesktop.systemd1.Manager", "Reload");
     reload.setAutoStartService(false);
     QDBusConnection::sessionBus().send(reload);
-}
-
-void VexoLaunchAtLogin::keepTimeToEnd() {
-    try {
-        if (isEnabled()) giveTimeToEnd();
-    } catch (const Platform::Files::Error& error) {
-        qWarning("The program gets little time to end with the session: %s", error.what());
-    }
 }
 
 bool VexoLaunchAtLogin::isEnabled() {
@@ -62,7 +68,6 @@ bool VexoLaunchAtLogin::setEnabled(bool enabled) {
                               .arg(QCoreApplication::applicationName(),
                                    execValue(QCoreApplication::applicationFilePath()), enabled ? "false" : "true");
     try {
-        if (enabled) giveTimeToEnd();
         Platform::Files::makeFolder(QFileInfo(path).path());
         Platform::Files::replace(path, entry.toUtf8());
         return true;

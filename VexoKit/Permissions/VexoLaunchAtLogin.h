@@ -4,6 +4,6 @@
 namespace VexoLaunchAtLogin {
 bool isEnabled();
 bool setEnabled(bool enabled); // false when that couldn't be stored
-// For the launch: an entry may have been written by hand, and such a program is killed soon after the session's end.
-void keepTimeToEnd();
+// For each launch, also by hand: systemd would leave the program too little time to end, or end it along with another.
+void adjustUnits();
 } // namespace VexoLaunchAtLogin

@@ -206,7 +206,7 @@ int main(int argc, char** argv) {
         UI::useActivationToken(message.value(0));
         return delegate.openFromOtherStart(message.mid(1), left);
     };
-    Platform::inBackground(VexoLaunchAtLogin::keepTimeToEnd);
+    Platform::inBackground(VexoLaunchAtLogin::adjustUnits);
     const auto quitAtOnce = [&delegate] { return delegate.quit(Asker::logout); };
     const Platform::EndingSignals signals([quitAtOnce] { Platform::spawn(quitAtOnce()); });
     const auto sessionEnd = Platform::DesktopSession::observeEnd(quitAtOnce);

@@ -52,18 +52,18 @@ TEST(LaunchAtLogin, TheDesktopStartsTheEntryOnlyWhileItIsOn) {
     }
 }
 
-// systemd makes a service of the entry, which it would kill after five seconds.
+// systemd makes a service of the entry. It would kill that after five seconds, and as soon as its browser lacks memory.
 TEST(LaunchAtLogin, LeavesTimeToEnd) {
     ASSERT_TRUE(VexoLaunchAtLogin::setEnabled(true));
-    ASSERT_TRUE(QDir(qEnvironmentVariable("XDG_CONFIG_HOME") + "/systemd").removeRecursively());
-    VexoLaunchAtLogin::keepTimeToEnd(); // as the next launch finds an entry that was written by hand
+    VexoLaunchAtLogin::adjustUnits();
     const QString units = Files::temporary() + "/units";
     Files::makeFolder(units);
     ASSERT_TRUE(
         runCommand("/usr/lib/systemd/user-generators/systemd-xdg-autostart-generator", {units, units, units}).ok);
-    const auto hasTime = [](const QString& unit) {
-        QFile addition(qEnvironmentVariable("XDG_CONFIG_HOME") + "/systemd/user/" + unit + ".d/time-to-end.conf");
-        return addition.open(QFile::ReadOnly) && addition.readAll().contains("TimeoutStopSec=5min");
+    const auto hasTime = [](QString unit) {
+        const QByteArray addition = Files::contents(qEnvironmentVariable("XDG_CONFIG_HOME") + "/systemd/user/" +
+                                                    unit.remove("autostart") + ".d/ending.conf");
+        return addition.contains("TimeoutStopSec=5min\n") && addition.contains("OOMPolicy=continue\n");
     };
     EXPECT_EQ(std::ranges::count_if(QDir(units).entryList({"app-*@autostart.service"}), hasTime), 1);
 }
