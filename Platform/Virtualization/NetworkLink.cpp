@@ -109,9 +109,15 @@ QCoro::Task<quint16> NetworkLink::forward(quint16 port) {
         return m_process.command(u"human-monitor-command"_s, {{"command-line", line}});
     };
     const QString near = QHostAddress(GuestOrigin::entrance).toString(), address = m_used;
+    const auto close = [&](quint16 local) {
+        return human(u"hostfwd_remove %1 tcp:%2:%3"_s.arg(m_options.name, near).arg(local));
+    };
     const quint16 earlier = m_ways.take(port).local;
-    if (earlier) // it leads to where the guest no longer is, and programs remember it
-        co_await human(u"hostfwd_remove %1 tcp:%2:%3"_s.arg(m_options.name, near).arg(earlier));
+    if (earlier) co_await close(earlier); // it leads to where the guest no longer is, and programs remember it
+    // A web page can ask for one port after the other, and the guest's own connections need descriptors too. The first
+    // ways stay, since programs remember them. Relays ask for a later one anew.
+    if (!m_ports.contains(port)) m_ports << port;
+    if (m_ports.size() > 500) co_await close(m_ways.take(m_ports.takeAt(250)).local);
     const QJsonValue refusal = co_await human(
         u"hostfwd_add %1 tcp:%2:%3-%4:%5"_s.arg(m_options.name, near).arg(earlier).arg(address).arg(port));
     if (const QString text = refusal.toString().trimmed(); !text.isEmpty()) throw VirtualMachineError(text);

@@ -53,6 +53,7 @@ private:
         quint16 local = 0;
     };
     QMap<quint16, Way> m_ways; // to its ports
+    QList<quint16> m_ports;    // the same, in the order of their first use
     Turns m_turns;             // one question at a time
     int m_asking = 0;
     QElapsedTimer m_asked;

@@ -23,6 +23,7 @@
 #include <QDBusMessage>
 #include <QDBusVirtualObject>
 #include <QNetworkInterface>
+#include <QTcpServer>
 #include <QTemporaryDir>
 #include <csignal>
 #include <linux/input-event-codes.h>
@@ -186,6 +187,21 @@ TEST_F(RunningMachines, thatAreSilentLetAThousandWait) {
     EXPECT_NE(failureOf(ask()), QString());
     ASSERT_TRUE(signalQEMU(SIGCONT));
     for (auto& question : waiting) ASSERT_EQ(await(std::move(question)).text(), QString());
+}
+
+// A web page can ask the gateway for all ports of a machine, whose network needs descriptors too.
+TEST_F(RunningMachines, closePortsWhenOthersAreAskedFor) {
+    const auto wayTo = [](quint16 port) {
+        return await(GuestNetwork::reach(first->machine->configuration().network->machine, {}, port));
+    };
+    const auto server = wayTo(80);
+    int open = 0;
+    QList<quint16> ways;
+    for (quint16 port = 1000; port < 1600; ++port) ways << wayTo(port).port;
+    for (const quint16 way : ways) open += !QTcpServer().listen(QHostAddress(server.host), way);
+    EXPECT_LT(open, 550);
+    EXPECT_EQ(wayTo(80), server) << "programs remember it";
+    EXPECT_TRUE(pageOf(*first->machine).contains("Tiny guest"));
 }
 
 // What the studio runs in the guest would run here.
