@@ -5,6 +5,7 @@
 #include "Platform/Network/GuestOrigin.h"
 #include "Platform/Network/TcpRelaySocket.h"
 #include <QDateTime>
+#include <QDir>
 #include <QNetworkInterface>
 #include <QSet>
 
@@ -141,6 +142,14 @@ QString cardOf(const QUuid& machine) {
     return {};
 }
 
+// Others may be in the network behind it, unlike in a VPN or a network of containers.
+static bool hasCable(const QString& card) {
+    const QDir place(u"/sys/class/net/"_s + card);
+    return place.exists(u"device"_s) || std::ranges::any_of(place.entryList({u"lower_*"_s}), [](const QString& lower) {
+               return hasCable(lower.sliced(6)); // of a bridge, a VLAN or several cards in one
+           });
+}
+
 // A guest can call itself by an address that only this host reaches, as in a VPN, and its forwards would lead everybody
 // there. The bridge's own network may be reached by another card too.
 static bool liesBehind(const QString& bridge, const QHostAddress& address) {
@@ -152,10 +161,13 @@ static bool liesBehind(const QString& bridge, const QHostAddress& address) {
     ::getsockname(probe.get(), reinterpret_cast<sockaddr*>(&from), &size);
     const QHostAddress source(reinterpret_cast<const sockaddr*>(&from));
     bool canTell = false; // else any way is as good as another
-    for (const QNetworkAddressEntry& own : QNetworkInterface::interfaceFromName(bridge).addressEntries()) {
-        if (own.ip() == source || address.isInSubnet(own.ip(), own.prefixLength())) return true;
-        canTell |= own.ip().protocol() == QAbstractSocket::IPv4Protocol;
-    }
+    for (const QNetworkInterface& card : QNetworkInterface::allInterfaces())
+        for (const QNetworkAddressEntry& own : card.addressEntries()) {
+            const bool isBridges = card.name() == bridge;
+            if (own.ip() == source && (isBridges || hasCable(card.name()))) return true;
+            if (isBridges && address.isInSubnet(own.ip(), own.prefixLength())) return true;
+            canTell |= isBridges && own.ip().protocol() == QAbstractSocket::IPv4Protocol && !own.ip().isLinkLocal();
+        }
     return !canTell;
 }
 

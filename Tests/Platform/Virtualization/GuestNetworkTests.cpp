@@ -38,7 +38,8 @@ TEST(GuestNetwork, ABridgedGuestLeadsIntoNoOtherNetworkOfThisHost) {
     if (::unshare(CLONE_NEWNET) != 0) GTEST_SKIP() << "Only root can make a network.";
     const auto back = qScopeGuard([&] { ::setns(usual.get(), CLONE_NEWNET); });
     const QString script =
-        QStringLiteral("for card in br0:10.7.0.1 wifi:10.7.0.2 vpn:10.66.0.1; do "
+        QStringLiteral("real=$(ls -d /sys/class/net/*/device | head -n 1 | cut -d/ -f5); "
+                       "for card in br0:10.7.0.1 wifi:10.7.0.2 vpn:10.66.0.1 ${real:+$real:10.8.0.1}; do "
                        "ip link add ${card%:*} type bridge && ip link set ${card%:*} up && "
                        "ip address add ${card#*:}/24 dev ${card%:*} || exit; done; "
                        "ip route add 10.7.0.8 dev wifi; ip route add default via 10.7.0.254 dev br0");
@@ -53,6 +54,7 @@ TEST(GuestNetwork, ABridgedGuestLeadsIntoNoOtherNetworkOfThisHost) {
     EXPECT_TRUE(isReached("10.7.0.9"));
     EXPECT_TRUE(isReached("10.7.0.8")) << "by another way into the same network";
     EXPECT_TRUE(isReached("10.99.0.5")) << "behind a router there";
+    EXPECT_TRUE(isReached("10.8.0.5")) << "by a cable that may lead to the bridge's network";
     EXPECT_FALSE(isReached("10.66.0.5"));
 }
 
