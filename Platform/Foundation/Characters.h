@@ -35,6 +35,6 @@ inline QString withFewMarksInARow(QString text) {
 
 // Why a program failed, for a message: before that, it tells of other things, and a guest may tell so much that laying
 // it out would hold the windows up.
-inline QString lastWords(const QString& said) { return said.trimmed().right(3000).section(u'\n', -3); }
+inline QString lastWords(const QString& said) { return said.trimmed().right(3000).section(u'\n', -6); }
 
 } // namespace Platform

@@ -79,9 +79,10 @@ TEST(ProcessRunner, ErrorsSpeakForTheTool) {
     EXPECT_EQ(VexoProcessError::nonZeroExit(2, QStringLiteral(" \n ")).text(),
               QStringLiteral("Process exited with code 2."));
     EXPECT_EQ(VexoProcessError::nonZeroExit(2, QStringLiteral(" disk full\n")).text(), QStringLiteral("disk full"));
-    const QString flood = QString(30'000, u'a') + QStringLiteral("\ndisk full"); // a window would lay it out for long
-    const QString told = VexoProcessError::nonZeroExit(2, flood).text();
-    EXPECT_TRUE(told.endsWith(QStringLiteral("\ndisk full")));
+    // A window would lay the flood out for long. After the reason comes advice, and what it means for a guest's script.
+    const QString reason = QStringLiteral("\ndisk full\nError in line 3\nTry --help\nNo redsocks\nFAILED");
+    const QString told = VexoProcessError::nonZeroExit(2, QString(30'000, u'a') + reason).text();
+    EXPECT_TRUE(told.endsWith(reason));
     EXPECT_LT(told.size(), 4000);
 }
 

@@ -1,4 +1,5 @@
 #include "VexoVM/Controller/Guests/SharedMounts.h"
+#include "Platform/Foundation/Characters.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Shared/MachineConditions.h"
@@ -13,7 +14,7 @@ static QCoro::Task<> logInAndMount(VMStudioViewModel& studio, QUuid id) {
         throw Declined();
     const auto result = co_await studio.guests().runUnlogged(
         id, {.text = "sh -s", .input = renderGuestFile("mount-shares.sh").toUtf8()});
-    if (!result.succeeded()) throw Platform::Error(result.standardError);
+    if (!result.succeeded()) throw Platform::Error(Platform::lastWords(result.standardError));
 }
 
 QCoro::Task<> mountSharesAgain(VMStudioViewModel& studio, QUuid id) {

@@ -1,4 +1,5 @@
 // Everything that runs a plug-in's commands, and the trust that it takes.
+#include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
@@ -249,7 +250,7 @@ std::function<void(const QString&)> VMStudioPlugins::followingOutput(const QStri
         static const QRegularExpression lineEnd("[\r\n]+"); // apt draws its progress with returns
         *heard = (*heard + text).right(1 << 14);
         const QStringList lines = maskSecrets(*heard, secrets).split(lineEnd);
-        const QString line = lines.value(lines.size() - 2).trimmed();
+        const QString line = Platform::lastWords(lines.value(lines.size() - 2));
         Platform::onMainThread([this, alive, key, line] {
             if (alive && !line.isEmpty() && m_latestLines.contains(key)) m_latestLines.set(key, line);
         });
