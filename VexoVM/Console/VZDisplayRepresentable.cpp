@@ -35,10 +35,11 @@ public:
         };
         m_hold.setSingleShot(true);
         m_hold.setInterval(150);
-        m_hold.callOnTimeout([this] {
-            if (!m_holdsKeyboard && window()->windowHandle())
-                m_holdsKeyboard = window()->windowHandle()->setKeyboardGrabEnabled(true);
-        });
+        m_hold.callOnTimeout([this] { takeKeyboard(); });
+        m_rest.setSingleShot(true);
+        m_rest.setInterval(50'000);
+        m_rest.callOnTimeout([this] { holdKeyboard(false); });
+        m_sleep = m_console.actions.events.hostWillSleep.subscribe([this] { holdKeyboard(false); });
         m_overlay = new UI::Root(std::move(overlay), this);
         m_overlay->setAttribute(Qt::WA_TransparentForMouseEvents);
         m_overlaid = std::make_unique<Platform::Observation>(
@@ -101,6 +102,7 @@ protected:
     void mouseDoubleClickEvent(QMouseEvent* event) override { pointerMoved(event); }
     void wheelEvent(QWheelEvent* event) override {
         event->accept();
+        handMoved();
         m_wheel += event->angleDelta().y();
         const int steps = m_wheel / QWheelEvent::DefaultDeltasPerStep;
         m_wheel -= steps * QWheelEvent::DefaultDeltasPerStep;
@@ -190,6 +192,7 @@ private:
     }
     void pointerMoved(QMouseEvent* event) {
         event->accept();
+        handMoved();
         if (!m_bridge.display()) return;
         const QPoint place = onGuest(event->position());
         if (m_console.session.inputRefusal())
@@ -217,6 +220,7 @@ private:
         const int code = int(event->nativeScanCode()) - 8;
         if (event->isAutoRepeat() || code <= 0 || !m_bridge.display()) return; // the guest repeats keys by itself
         const bool pressed = event->type() == QEvent::KeyPress;
+        if (handMoved()) takeKeyboard(); // at once: the next key may make it a shortcut
         if (pressed && code == KEY_G && isHeld(KEY_LEFTCTRL, KEY_RIGHTCTRL) && isHeld(KEY_LEFTALT, KEY_RIGHTALT))
             return m_console.releaseKeyboard();
         if (pressed) m_console.refusesInput();
@@ -247,10 +251,26 @@ private:
     // a hold as if the focus had moved: taken while the focus is on its way to another window, it would call it back,
     // and that window's keys would go to the guest. So it waits until the focus has settled.
     void holdKeyboard(bool held) {
-        if (held) return m_hold.start();
+        if (held) {
+            m_rest.start();
+            return m_hold.start();
+        }
+        m_rest.stop();
         m_hold.stop();
         if (std::exchange(m_holdsKeyboard, false) && window()->windowHandle())
             window()->windowHandle()->setKeyboardGrabEnabled(false);
+    }
+    void takeKeyboard() {
+        if (!m_holdsKeyboard && window()->windowHandle())
+            m_holdsKeyboard = window()->windowHandle()->setKeyboardGrabEnabled(true);
+    }
+    // No desktop can lock its screen while an X program holds the keyboard. By itself, none does so before a minute has
+    // passed without a hand: until then it must be free. Tells whether the hand has come back after a rest.
+    bool handMoved() {
+        const bool comesBack = !m_rest.isActive() && hasFocus() && m_capturesKeys;
+        if (comesBack) holdKeyboard(true);
+        if (m_rest.isActive()) m_rest.start();
+        return comesBack;
     }
 
     VMConsole& m_console;
@@ -259,7 +279,8 @@ private:
     QRegion m_damage;   // of the widget, since it was last painted
     double m_scale = 1; // the screen's pixels for one of the guest
     ScreenSizeAgreement m_size{[this](QSize size) { m_bridge.display()->requestSize(size); }};
-    QTimer m_hold;
+    QTimer m_hold, m_rest;
+    Platform::Subscription m_sleep;
     QSet<int> m_held, m_lateReleases;
     std::optional<QPoint> m_latePlace; // of the pointer
     int m_wheel = 0;

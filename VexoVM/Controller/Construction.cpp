@@ -100,6 +100,7 @@ void VMStudioViewModel::Private::listenToHost() {
 }
 
 QCoro::Task<> VMStudioViewModel::Private::hostWillSleep() {
+    studio.events.hostWillSleep.post();
     if (studio.settings->autoPauseOnHostSleep) co_await studio.runtimeController.pauseAllRunningForHostSleep();
 }
 

@@ -4,7 +4,9 @@
 #include "Tests/VexoVM/App/ScreenReader.h"
 #include "Tests/VexoVM/App/TheProgram.h"
 #include "VexoVMCore/Machines/VMStore.h"
+#include <QDBusMessage>
 #include <csignal>
+#include <xcb/xcb.h>
 
 namespace Files = Platform::Files;
 
@@ -111,22 +113,60 @@ TEST_F(MainRoad, AnImageForTheOtherKindOfProcessorGetsAMachineThatHasIt) {
     ASSERT_TRUE(reader->press("Quit VexoVM") && eventually([&] { return !program->isRunning(); }, patience));
 }
 
-// As when the desktop crashes, or ends without asking its programs.
-TEST(TheEndOfAnXServer, HibernatesWhatRuns) {
-    const Machine machine;
+ChildProcess::Options theProgramStarting(const Machine& machine) {
     VMStore::PersistedState state;
     state.settings.localDomainGatewayPort = freePort();
     state.machines = {machine.spec};
     VMStore().save(state);
-    TestDesktop desktop;
     ChildProcess::Options options = theProgram();
-    options.arguments = {"vexovm://start/Tiny"};
-    const ChildProcess program(options);
+    options.arguments = {"vexovm://start/" + machine.spec.name};
+    return options;
+}
+
+// As when the desktop crashes, or ends without asking its programs.
+TEST(TheEndOfAnXServer, HibernatesWhatRuns) {
+    const Machine machine;
+    TestDesktop desktop;
+    const ChildProcess program(theProgramStarting(machine));
     const ScreenReader window([&] { return program.isRunning(); });
     ASSERT_TRUE(window.reads("192.168.64.", patience));
     desktop.crash();
     EXPECT_TRUE(eventually([&] { return !program.isRunning(); }, patience));
     EXPECT_TRUE(QFile::exists(machine.spec.savedStatePath()));
+}
+
+// A desktop's lock needs the keyboard for itself.
+bool screenCanBeLocked() {
+    const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> x(xcb_connect(nullptr, nullptr), xcb_disconnect);
+    const auto request = xcb_grab_keyboard(x.get(), false, xcb_setup_roots_iterator(xcb_get_setup(x.get())).data->root,
+                                           XCB_CURRENT_TIME, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
+    const std::unique_ptr<xcb_grab_keyboard_reply_t, decltype(&free)> reply(
+        xcb_grab_keyboard_reply(x.get(), request, nullptr), free);
+    return reply && reply->status == XCB_GRAB_STATUS_SUCCESS;
+}
+
+TEST(Console, HoldsTheKeyboardOnlyWhileAHandIsThere) {
+    const Machine machine;
+    const TestDesktop desktop;
+    auto system = QDBusConnection::systemBus();
+    ASSERT_TRUE(system.registerService("org.freedesktop.login1"));
+    ChildProcess program(theProgramStarting(machine));
+    const auto isHeld = [] { // a look takes the focus for a moment, which ends a hold
+        QThread::msleep(1000);
+        return !screenCanBeLocked();
+    };
+    ASSERT_TRUE(repeatedly([&] {
+        return runCommand("xdotool", {"search", "--onlyvisible", "--name", "Pro Console", "windowfocus"}).ok &&
+               isHeld();
+    }));
+    EXPECT_TRUE(eventually(screenCanBeLocked, 60)); // no desktop locks it earlier by itself
+    ASSERT_TRUE(runCommand("xdotool", {"key", "a"}).ok);
+    EXPECT_TRUE(eventually(isHeld));
+    auto lid =
+        QDBusMessage::createSignal("/org/freedesktop/login1", "org.freedesktop.login1.Manager", "PrepareForSleep");
+    EXPECT_TRUE(system.send(lid << true) && eventually(screenCanBeLocked, 10));
+    program.signal(SIGKILL); // quitting would save the guest
+    EXPECT_TRUE(eventually([&] { return !program.isRunning(); }));
 }
 
 TEST(GlobalShortcut, ShowsTheStudioAlsoWithNumLock) {

@@ -13,6 +13,7 @@ struct VMStudioEvents {
 
     Event<> launched; // the inventory is loaded and every capability exists; the first window is still to come
     Event<> polled;   // every few seconds, whether or not a machine runs
+    Event<> hostWillSleep;
     Event<> quitting; // the machines have ended: stop what listens or runs
 
     Event<VexoVMSettings /*before*/> settingsChanged;
