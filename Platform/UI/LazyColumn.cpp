@@ -29,7 +29,9 @@ class LazyColumnElement : public ElementOf<LazyNode>, private LazyElement {
         m_rows.clear();
         m_built.clear();
         for (qsizetype i = 0; i < node().rows.count; ++i) {
-            m_keys << node().rows.key(i);
+            QString key = node().rows.key(i);
+            if (m_index.contains(key)) key += u'\n' + QString::number(i); // equal ones are shown too
+            m_keys << key;
             m_index.insert(m_keys.last(), i);
             m_rows.push_back(m_heights.value(m_keys.last(), m_usual));
         }

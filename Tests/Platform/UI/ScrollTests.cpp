@@ -82,6 +82,14 @@ TEST(Scroll, BuildsOnlyRowsInSightAndFindsTheOthers) {
     EXPECT_TRUE(screen.shows("Row 60"));
 }
 
+TEST(Scroll, ShowsRowsWithEqualKeysToo) {
+    int built = 0;
+    Screen screen(Scroll(LazyColumn(4, QList{1, 2, 1}, itself,
+                                    [&](int) { return Text(QString("Row %1").arg(++built)).height(20); })),
+                  {300, 400});
+    EXPECT_TRUE(screen.shows("Row 3"));
+}
+
 TEST(Scroll, StaysWhereItIsWhenItsWindowComesBackToTheFront) {
     Published<QString> name, notes;
     Screen screen(Scroll(Column(0, {TextField("Name", name), Text("Below").height(900), TextField("Notes", notes)})),

@@ -76,9 +76,11 @@ TEST(Inspector, ShowsAMachineAtOnceHoweverMuchItsRecordHolds) {
         for (int i = 0; i < 3000; ++i) {
             machine.tags << QString::number(i);
             machine.portForwards.append({.id = QUuid::createUuid(), .hostPort = quint16(i), .guestPort = 80});
+            machine.extraDisks.append({QUuid::createUuid(), "Data", "data.img", 32});
+            machine.nbdDisks.append({QUuid::createUuid(), "Archive", "nbd://storage.example/archive"});
         }
     });
-    for (const auto tab : {portForwards, computeAndBoot}) inspector.open(tab);
+    for (const auto tab : {portForwards, storageAndDisks, computeAndBoot}) inspector.open(tab);
     EXPECT_TRUE(inspector.screen.shows("#0"));
 }
 

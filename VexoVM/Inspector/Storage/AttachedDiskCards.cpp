@@ -49,7 +49,7 @@ View secondaryDisksCard(const InspectedMachine& shown, VMStorageFormState& form)
         const QUuid id = shown.machine.id;
         const QString count = QString::number(shown.machine.extraDisks.size());
         const QString primary = shown.machine.diskBusName(), bus = primary == "NVMe" ? "VirtIO" : primary;
-        const auto row = [&](const VMExtraDisk& disk) {
+        const auto row = [&studio, id](const VMExtraDisk& disk) {
             return attachedDiskRow("externaldrive.fill", disk.name,
                                    QString::number(disk.sizeGB) + " GB · " + disk.filename, disk.readOnly,
                                    [&studio, id, diskID = disk.id] {
@@ -70,7 +70,8 @@ View secondaryDisksCard(const InspectedMachine& shown, VMStorageFormState& form)
                       .width(56, Trailing),
                   Stepper(vexoText("Disk size", "Disk boyutu"), form.newDiskSizeGB, {4, 1024, 8}).accessible({}, "GB"),
                   VexoPrimaryButton(vexoText("Add Disk", "Disk Ekle"), "plus.circle.fill", add).fixedSize()}),
-             each(shown.machine.extraDisks, &VMExtraDisk::id, row)});
+             when(!shown.machine.extraDisks.isEmpty(),
+                  [&] { return LazyColumn(11, Leading, shown.machine.extraDisks, &VMExtraDisk::id, row); })});
     });
 }
 
@@ -92,13 +93,13 @@ View isoMediaCard(const InspectedMachine& shown) {
 View networkDisksCard(const InspectedMachine& shown, VMStorageFormState& form) {
     return Component([shown, &form] {
         VMStudioViewModel& studio = shown.studio;
-        const auto row = [&](const VMNetworkBlockDisk& disk) {
-            return attachedDiskRow("server.rack", disk.name, disk.nbdURL, disk.readOnly,
-                                   [&studio, id = shown.machine.id, diskID = disk.id] {
-                                       studio.request(studio.disks().removeNBDDisk(diskID, id));
-                                   });
+        const QUuid id = shown.machine.id;
+        const auto row = [&studio, id](const VMNetworkBlockDisk& disk) {
+            return attachedDiskRow(
+                "server.rack", disk.name, disk.nbdURL, disk.readOnly,
+                [&studio, id, diskID = disk.id] { studio.request(studio.disks().removeNBDDisk(diskID, id)); });
         };
-        const auto add = [&studio, id = shown.machine.id, &form] {
+        const auto add = [&studio, id, &form] {
             studio.request(studio.disks().addNBDDisk(id, *form.newNBDName, *form.newNBDURL, *form.newNBDReadOnly));
         };
         return VexoTitledCard(
@@ -107,6 +108,7 @@ View networkDisksCard(const InspectedMachine& shown, VMStorageFormState& form) {
                      TextField("nbd://host:10809/export", form.newNBDURL).font(12.5).monospaced(),
                      Toggle("RO", form.newNBDReadOnly).with(ToggleStyle::CheckBox).fixedSize(),
                      VexoPrimaryButton(vexoText("Attach", "Bağla"), "plus", add).fixedSize()}),
-             each(shown.machine.nbdDisks, &VMNetworkBlockDisk::id, row)});
+             when(!shown.machine.nbdDisks.isEmpty(),
+                  [&] { return LazyColumn(11, Leading, shown.machine.nbdDisks, &VMNetworkBlockDisk::id, row); })});
     });
 }
