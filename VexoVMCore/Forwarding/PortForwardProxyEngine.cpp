@@ -25,13 +25,12 @@ void PortForwardProxyEngine::syncRules(const QUuid& vmID, const QString& guestIP
     }
     // A stranger's machine could take every port, and no program on this computer could connect anywhere.
     constexpr size_t most = 1000;
-    size_t listening = forwards.size();
     for (const VMPortForwardRule& rule : rules) {
         if (!rule.enabled || seen.contains(rule.id)) continue;
         seen.insert(rule.id);
-        forwards.push_back(listening < most ? open(vmID, rule, guestIP, link)
-                                            : Forward{.rule = rule, .guestIP = guestIP, .error = systemError(EMFILE)});
-        if (forwards.back().relay) ++listening;
+        forwards.push_back(forwards.size() < most
+                               ? open(vmID, rule, guestIP, link)
+                               : Forward{.rule = rule, .guestIP = guestIP, .error = systemError(EMFILE)});
     }
     if (forwards.empty()) m_forwards.erase(vmID);
 }
