@@ -53,7 +53,9 @@ public:
         , m_stop(std::move(stop))
         , m_writeback(disk, layer.offset) {}
 
-    void add(const QByteArray& piece) {
+    // After it, `stillToCome` bytes follow for all layers: their room stays promised.
+    void add(const QByteArray& piece, qint64 stillToCome) {
+        m_stillToCome = stillToCome;
         m_packed.add(piece);
         m_decoder.add(piece);
     }
@@ -68,7 +70,7 @@ private:
         if (m_stop.stop_requested()) throw VMDiskWorkStopped();
         m_unpacked.add(bytes);
         const qint64 size = SparseFile::isZero(bytes.data(), bytes.size()) ? 0 : bytes.size();
-        m_room.extend(m_disk, size);
+        m_room.extend(m_disk, size + m_stillToCome);
         if (!SparseFile::write(m_disk, bytes.data(), bytes.size(), m_position))
             throw VMDiskError::conversionFailed(Platform::systemError());
         m_room.wrote(size);
@@ -79,7 +81,7 @@ private:
     DigestCheck m_packed, m_unpacked;
     int m_disk;
     PromisedRoom& m_room;
-    qint64 m_position;
+    qint64 m_position, m_stillToCome = 0;
     std::stop_token m_stop;
     Platform::Writeback m_writeback;
     TartLayerDecoder m_decoder{[this](QByteArrayView bytes) { write(bytes); }};
@@ -151,16 +153,12 @@ private:
             enter(failure.text());
             co_await m_patience.outlast(failure, m_end.get_token());
             m_progress.bytesDownloaded -= received;
-            co_await inBackground(&TartPull::clear, this, layer.stretch, received);
+            // Zeros aren't written, so nothing of this try may stand where they belong.
+            co_await inBackground(&SparseFile::release, bundle->disk.descriptor(), layer.stretch.offset,
+                                  layer.stretch.offset + layer.stretch.size);
         }
         ++m_progress.completedLayers;
         report();
-    }
-
-    // For another try. Zeros aren't written, so nothing of the last one may stand where they belong.
-    void clear(const TartImage::DiskLayer& stretch, qint64 received) {
-        SparseFile::release(bundle->disk.descriptor(), stretch.offset, stretch.offset + stretch.size);
-        bundle->room.wrote(-received); // it is to be written again
     }
 
     QCoro::Task<> fetchOnce(Layer& layer, qint64& received) {
@@ -169,7 +167,8 @@ private:
         for (;;) {
             const QByteArray piece = co_await stream->read();
             if (piece.isEmpty()) break;
-            co_await inBackground(&LayerWriter::add, &writer, piece);
+            co_await inBackground(&LayerWriter::add, &writer, piece,
+                                  m_progress.totalCompressedBytes - m_progress.bytesDownloaded - piece.size());
             received += piece.size();
             if (received > layer.most) m_patience.hasNews();
             layer.most = std::max(layer.most, received);

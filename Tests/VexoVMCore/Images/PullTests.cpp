@@ -4,6 +4,7 @@
 #include "VexoVMCore/Images/TartLayerDecoder.h"
 #include "VexoVMCore/Images/TartOCIPullEngine.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
+#include <QStorageInfo>
 #include <gmock/gmock.h>
 
 using testing::HasSubstr;
@@ -203,6 +204,26 @@ TEST_F(Pull, ThatCannotFitIsntBegun) {
     EXPECT_THROW(pull(image.publish(registry)), Platform::Error);
     EXPECT_FALSE(registry.log().contains(image.layers[1].digest));
     EXPECT_GT(Platform::PromisedRoom::left(drive.path()), 9 << 20);
+}
+
+// Unpacked, the first layers take more than their part of it.
+TEST_F(Pull, KeepsRoomForWhatIsStillToCome) {
+    const SmallDrive drive(200);
+    if (!drive) GTEST_SKIP() << "Only root can mount a drive.";
+    QByteArray disk;
+    for (int i = 0; i < 1000; ++i) disk += randomFileContents(16 << 10).repeated(2);
+    const Nginx registry;
+    options.storageRoot = drive.path();
+    int looks = 0;
+    options.onProgress = [&](const TartPullProgress& progress) {
+        if (progress.completedLayers == 0) return;
+        const qint64 free = QStorageInfo(drive.path()).bytesAvailable(),
+                     promised = free - *Platform::PromisedRoom::left(drive.path());
+        EXPECT_GT(promised, progress.totalCompressedBytes - progress.bytesDownloaded - (2 << 20));
+        ++looks;
+    };
+    pull(TestTartImage(disk).publish(registry));
+    EXPECT_GT(looks, 10);
 }
 
 TEST_F(Pull, LeavesNothingWhenItIsStopped) {
