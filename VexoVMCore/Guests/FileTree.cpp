@@ -1,12 +1,11 @@
 #include "VexoVMCore/Guests/FileTree.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/NamesIn.h"
 #include "Platform/Foundation/PromisedRoom.h"
 #include "VexoVMCore/Disks/SparseFile.h"
-#include <QCoroGenerator>
 #include <QFile>
 #include <QUuid>
-#include <dirent.h>
 #include <fcntl.h>
 #include <linux/fs.h>
 #include <linux/openat2.h>
@@ -18,6 +17,7 @@
 namespace FileTree {
 
 using Platform::Descriptor;
+using Platform::namesIn;
 
 namespace {
 
@@ -32,16 +32,6 @@ qint64 checked(qint64 result, const QByteArray& name) {
 
 Descriptor openFolder(const Place& place) {
     return Descriptor(::openat(place.folder, place.name.constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-}
-
-// One by one: a guest may have made more than our memory holds.
-QCoro::Generator<QByteArray> namesIn(int folder) {
-    Descriptor listed(::openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    const std::unique_ptr<DIR, int (*)(DIR*)> listing(::fdopendir(listed.get()), ::closedir);
-    if (!listing) fail(".", errno);
-    listed.release();
-    while (const dirent* entry = ::readdir(listing.get()))
-        if (QByteArray name = entry->d_name; name != "." && name != "..") co_yield name;
 }
 
 void copyLink(const Place& from, const Place& to) {
@@ -137,6 +127,17 @@ void copy(const Place& from, const Place& to, Copying& copying, int depth) {
     takeOver(status, target.get());
 }
 
+int removeInside(const Place& place, int top, int depth);
+
+int removeAllIn(int folder, int top, int depth) {
+    int broughtUp = 0;
+    try {
+        for (const QByteArray& name : namesIn(folder)) broughtUp += removeInside({folder, name}, top, depth);
+    } catch (const Platform::Files::Error&) { // a folder that can't be listed stays
+    }
+    return broughtUp;
+}
+
 // Each folder on the way takes a descriptor, so what lies too deep is brought up to the top. Returns how many were.
 int removeInside(const Place& place, int top, int depth) {
     if (::unlinkat(place.folder, place.name.constData(), 0) == 0 || errno != EISDIR) return 0;
@@ -146,9 +147,7 @@ int removeInside(const Place& place, int top, int depth) {
         return ::renameat(place.folder, place.name.constData(), top, name.constData()) == 0;
     }
     int broughtUp = 0;
-    if (const Descriptor folder = openFolder(place))
-        for (const QByteArray& name : namesIn(folder.get()))
-            broughtUp += removeInside({folder.get(), name}, top, depth + 1);
+    if (const Descriptor folder = openFolder(place)) broughtUp = removeAllIn(folder.get(), top, depth + 1);
     (void)!::unlinkat(place.folder, place.name.constData(), AT_REMOVEDIR);
     return broughtUp;
 }
@@ -177,15 +176,11 @@ void copy(const Place& from, const Place& to, Content content, std::optional<qin
 
 bool remove(const Place& place) {
     if (::unlinkat(place.folder, place.name.constData(), 0) == 0) return true;
-    if (const Descriptor top = openFolder(place)) try {
-            (void)!::fchmod(top.get(), 0700);
-            for (int broughtUp = 1, rounds = 0; broughtUp > 0 && rounds < 1000; ++rounds) { // a guest may add more
-                broughtUp = 0;
-                for (const QByteArray& name : namesIn(top.get()))
-                    broughtUp += removeInside({top.get(), name}, top.get(), 1);
-            }
-        } catch (const Platform::Files::Error&) { // a folder that can't be listed stays
-        }
+    if (const Descriptor top = openFolder(place)) {
+        (void)!::fchmod(top.get(), 0700);
+        int rounds = 1000; // a guest may add more
+        while (removeAllIn(top.get(), top.get(), 1) > 0 && --rounds > 0) continue;
+    }
     return ::unlinkat(place.folder, place.name.constData(), AT_REMOVEDIR) == 0 || errno == ENOENT;
 }
 

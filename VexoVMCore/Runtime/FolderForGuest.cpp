@@ -1,6 +1,7 @@
 #include "VexoVMCore/Runtime/FolderForGuest.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/NamesIn.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
@@ -9,7 +10,6 @@
 #include <QDirIterator>
 #include <QHash>
 #include <QRegularExpression>
-#include <dirent.h>
 #include <fcntl.h>
 #include <linux/fs.h>
 #include <sys/ioctl.h>
@@ -69,16 +69,12 @@ static QByteArray nameOnDisk(const QByteArray& name, QHash<QString, int>& taken)
     return free.toUtf8();
 }
 
-static void copyOwnFiles(Descriptor from, const Descriptor& to, Room& room) {
-    const std::unique_ptr<DIR, int (*)(DIR*)> folder(::fdopendir(from.release()), ::closedir);
-    room.mustWork(folder != nullptr);
+static void copyOwnFiles(const Descriptor& from, const Descriptor& to, Room& room) {
     QHash<QString, int> taken;
-    while (const dirent* entry = ::readdir(folder.get())) {
-        const QByteArray name = entry->d_name;
-        if (name == "." || name == "..") continue;
+    for (const QByteArray& name : Platform::namesIn(from.get())) {
         // Opened first and looked at then: a name may lead elsewhere a moment later.
-        Descriptor file(::openat(::dirfd(folder.get()), name.constData(),
-                                 O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+        const Descriptor file(
+            ::openat(from.get(), name.constData(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
         struct stat status {};
         if (!file || ::fstat(file.get(), &status) != 0) continue; // a link, gone, or not for the user to read
         if (!S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode)) continue;
@@ -94,7 +90,7 @@ static void copyOwnFiles(Descriptor from, const Descriptor& to, Room& room) {
         } else {
             --room.levels;
             room.take(0);
-            copyOwnFiles(std::move(file), makeFolder(to, copyName, room), room);
+            copyOwnFiles(file, makeFolder(to, copyName, room), room);
             ++room.levels;
         }
     }
@@ -132,10 +128,11 @@ std::shared_ptr<QTemporaryDir> folderForGuest(const QString& folder, const QStri
         return descriptor;
     };
     Room room{.folder = folder, .stop = stop};
-    Descriptor own = open(folder), disk = open(copy->path());
+    const Descriptor own = open(folder);
+    Descriptor disk = open(copy->path());
     QHash<QString, int> taken;
     if (!fitsFirstFolder(own)) disk = makeFolder(disk, nameOnDisk(QDir(folder).dirName().toUtf8(), taken), room);
-    copyOwnFiles(std::move(own), disk, room);
+    copyOwnFiles(own, disk, room);
     if (!isReadQuickly(copy->path(), stop)) tooLarge(folder);
     return copy;
 }

@@ -11,6 +11,7 @@
 #include <ctime>
 #include <fcntl.h>
 #include <filesystem>
+#include <sys/wait.h>
 #include <thread>
 
 namespace {
@@ -164,6 +165,18 @@ TEST(DroppedFolders, ThatCannotFitAreNotBegun) {
         Platform::Files::replace(host.filePath("photos/") + name, QByteArray(4 << 20, 'a'));
     EXPECT_THROW(DroppedFiles::copy(host.filePath("photos"), drive.path() + "/photos"), Platform::Files::Error);
     EXPECT_GT(Platform::PromisedRoom::left(drive.path()), 9 << 20);
+}
+
+// As on a damaged drive: what a process that has ended had there opens, and can't be listed.
+TEST(DroppedFolders, ThatCannotBeListedHaveNotArrived) {
+    const pid_t process = ::fork();
+    if (process == 0) ::_exit(0);
+    siginfo_t end;
+    ASSERT_EQ(::waitid(P_PID, id_t(process), &end, WEXITED | WNOWAIT), 0);
+    const QTemporaryDir host;
+    EXPECT_THROW(DroppedFiles::copy(QString("/proc/%1/net").arg(process), host.filePath("net")),
+                 Platform::Files::Error);
+    ::waitpid(process, nullptr, 0);
 }
 
 // In its inbox, and in what it passes off as a copy that was cut off there.
