@@ -2,7 +2,6 @@
 #include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
-#include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Foundation/PromisedRoom.h"
 #include "Platform/Security/Hash.h"
 #include "VexoVMCore/Guests/Bridge/FolderZip.h"
@@ -154,35 +153,24 @@ void VMGuestDropBridgeServer::tellWhatStays(const QUuid& vmID, const QString& fi
     if (onUploadFailed) onUploadFailed(vmID, file, reason);
 }
 
-namespace {
-struct Kept { // the file, or the folder that was in it
-    QString path;
-    qint64 size;
-};
-} // namespace
-
-// The more is there that a guest has sent, the more room it leaves: it would else fill the drive, on which others run.
-static qint64 reserveFor(const QHash<QString, qint64>& sent) {
-    qint64 bytes = 0;
-    for (const auto& [path, size] : sent.asKeyValueRange())
-        if (path.isEmpty() || OwnFiles::exists(path)) bytes += size;
-    return std::min(bytes, VMGuestDropBridgeServer::mostLeftFree);
-}
-
-static Kept keepUpload(DroppedFiles::Workplace workplace, const DroppedFiles::GuestFolder& folder, const QString& name,
-                       bool unpacks, const QHash<QString, qint64>& sent) {
+// Returns the path of the file, or of the folder that was in it.
+static QString keepUpload(DroppedFiles::Workplace workplace, const DroppedFiles::GuestFolder& folder,
+                          const QString& name, bool unpacks, const std::shared_ptr<SentFiles>& sent) {
     const QString received = workplace.path(u"upload"_s), unpacked = workplace.path(u"unpacked"_s);
-    if (!unpacks) {
+    QString kept;
+    qint64 size = QFileInfo(received).size();
+    if (unpacks) {
+        const qint64 reserve = sent->reserve();
+        size = FolderZip::unpack(received, unpacked, VMGuestDropBridgeServer::largestUnpacked, reserve);
+        const QString stem = name.chopped(4);
+        kept = DroppedFiles::moveInto(folder, stem.isEmpty() ? u"Folder"_s : DroppedFiles::sanitizeFilename(stem),
+                                      unpacked, reserve);
+    } else {
         QFile::setPermissions(received, Platform::Files::sharedFile);
-        const qint64 size = QFileInfo(received).size();
-        return {DroppedFiles::moveInto(folder, name, received), size};
+        kept = DroppedFiles::moveInto(folder, name, received);
     }
-    const qint64 reserve = reserveFor(sent);
-    const qint64 size = FolderZip::unpack(received, unpacked, VMGuestDropBridgeServer::largestUnpacked, reserve);
-    const QString stem = name.chopped(4);
-    return {DroppedFiles::moveInto(folder, stem.isEmpty() ? u"Folder"_s : DroppedFiles::sanitizeFilename(stem),
-                                   unpacked, reserve),
-            size};
+    sent->add(kept, size);
+    return kept;
 }
 
 QCoro::Task<QString> VMGuestDropBridgeServer::receive(QUuid vmID, Request request, QString name, bool unpacks) {
@@ -195,7 +183,8 @@ QCoro::Task<QString> VMGuestDropBridgeServer::receive(QUuid vmID, Request reques
         [root = m_stagingRoot, downloads = m_downloadsRoot, sent = m_guests[vmID].sent] {
             DroppedFiles::Workplace workplace(root);
             for (const QString& place : {root, downloads}) {
-                Platform::PromisedRoom(place, 0, reserveFor(sent));
+                const auto left = Platform::PromisedRoom::left(place);
+                if (left && *left < mostLeftFree) Platform::PromisedRoom(place, 0, sent->reserve());
                 Platform::PromisedRoom::leavesFiles(place);
             }
             return workplace;
@@ -205,14 +194,8 @@ QCoro::Task<QString> VMGuestDropBridgeServer::receive(QUuid vmID, Request reques
         throw Refusal(Refusal::Kind::bodyTooLarge);
     co_await request.saveBody(workplace.path(u"upload"_s), largestUpload);
     const auto turn = co_await m_guests[vmID].turns.next(); // others may have come while this one took its time
-    const Kept kept =
-        co_await Platform::inBackground(keepUpload, std::move(workplace), folder, name, unpacks, m_guests[vmID].sent);
-    auto& sent = m_guests[vmID].sent;
-    if (kept.size < 1 << 20) // a guest may send millions of them
-        sent[{}] += kept.size;
-    else
-        sent[kept.path] = kept.size;
-    co_return kept.path;
+    co_return co_await Platform::inBackground(keepUpload, std::move(workplace), folder, name, unpacks,
+                                              m_guests[vmID].sent);
 }
 
 // The agent can't tell the person why something stays in the guest, so each reason is told here.

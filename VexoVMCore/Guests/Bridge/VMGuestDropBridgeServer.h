@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/Network/HttpServer.h"
 #include "VexoVMCore/Guests/Bridge/BridgeTokens.h"
+#include "VexoVMCore/Guests/Bridge/SentFiles.h"
 #include "VexoVMCore/Guests/Bridge/VMDroppedItemRecord.h"
 #include <QDeadlineTimer>
 #include <QElapsedTimer>
@@ -67,9 +68,9 @@ private:
         QElapsedTimer sinceLastRequest;
         QList<VMDroppedItemRecord> pending;
         int uploads = 0;
-        Platform::Turns turns;       // to keep what was uploaded
-        QHash<QString, qint64> sent; // how much is where; of small things, under no path, how much they are together
-        QSet<QString> whatStays;     // files and reasons of which the owner has been told
+        Platform::Turns turns; // to keep what was uploaded
+        std::shared_ptr<SentFiles> sent = std::make_shared<SentFiles>();
+        QSet<QString> whatStays; // files and reasons of which the owner has been told
     };
 
     // Routes.cpp
