@@ -21,11 +21,12 @@ static void mustComeBack(const SavedState& saved, const SavedState::Machine& mac
 }
 
 QCoro::Task<PromisedRoom> VirtualMachine::promiseRoom(QString file, PromisedRoom::When when) {
-    const Process process = running();
-    co_return co_await inBackground([=, saved = *m_description, machine = SavedState::Machine::of(m_configuration)] {
-        mustComeBack(saved, machine);
-        return SavedState::promiseRoom(file, *process->memory(), when);
-    });
+    // Not the process itself: forced off meanwhile, it would end on that thread, and its sockets belong to this one.
+    co_return co_await inBackground(
+        [=, memory = running()->memory(), saved = *m_description, machine = SavedState::Machine::of(m_configuration)] {
+            mustComeBack(saved, machine);
+            return SavedState::promiseRoom(file, *memory, when);
+        });
 }
 
 QCoro::Task<> VirtualMachine::saveState(QString file, QString draftName, PromisedRoom room, bool isShuttingDown) {
