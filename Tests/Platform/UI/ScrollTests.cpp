@@ -83,11 +83,11 @@ TEST(Scroll, BuildsOnlyRowsInSightAndFindsTheOthers) {
 }
 
 TEST(Scroll, ShowsRowsWithEqualKeysToo) {
-    int built = 0;
-    Screen screen(Scroll(LazyColumn(4, QList{1, 2, 1}, itself,
-                                    [&](int) { return Text(QString("Row %1").arg(++built)).height(20); })),
-                  {300, 400});
-    EXPECT_TRUE(screen.shows("Row 3"));
+    const Rows rows{2, [](qsizetype) { return QString("same"); },
+                    [](qsizetype i) { return Text(QString("Row %1").arg(i)).height(20); }};
+    Screen screen(Scroll(LazyColumn(4, Leading, rows)), {300, 400});
+    EXPECT_TRUE(screen.shows("Row 0"));
+    EXPECT_TRUE(screen.shows("Row 1"));
 }
 
 TEST(Scroll, StaysWhereItIsWhenItsWindowComesBackToTheFront) {

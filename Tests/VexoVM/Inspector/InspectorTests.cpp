@@ -80,7 +80,10 @@ TEST(Inspector, ShowsAMachineAtOnceHoweverMuchItsRecordHolds) {
             machine.nbdDisks.append({QUuid::createUuid(), "Archive", "nbd://storage.example/archive"});
         }
     });
-    for (const auto tab : {portForwards, storageAndDisks, computeAndBoot}) inspector.open(tab);
+    for (const auto tab : {portForwards, storageAndDisks, computeAndBoot}) {
+        inspector.open(tab);
+        EXPECT_LT(inspector.screen.root.findChildren<QWidget*>().size(), 1000);
+    }
     EXPECT_TRUE(inspector.screen.shows("#0"));
 }
 
