@@ -103,7 +103,9 @@ QCoro::Task<int> VMRuntimeController::reclaimIdleRAMUnderHostPressure(double tar
 
 QCoro::Task<> VMRuntimeController::pauseAllRunningForHostSleep() {
     std::vector<QCoro::Task<Failure>> pauses; // all at once: the host doesn't wait
-    for (const QUuid& id : activeVMIDs()) pauses.push_back(Failure::of(pause(id)));
+    // One that is still pausing since an earlier sleep, for its QEMU is silent, would only make this one wait.
+    for (const QUuid& id : activeVMIDs())
+        if (const auto guest = virtualMachine(id); guest && guest->canPause()) pauses.push_back(Failure::of(pause(id)));
     for (auto& pause : pauses) co_await pause;
 }
 

@@ -711,6 +711,19 @@ TEST(HungProcess, keepsNoOtherFromGivingMemoryBack) {
     EXPECT_EQ(await(runtime.controller.reclaimIdleRAMUnderHostPressure(0.5)), 1);
 }
 
+TEST(HungProcess, keepsNoLaterSleepOfTheHostWaiting) {
+    const Machine machine;
+    Runtime runtime(machine);
+    auto& controller = runtime.controller;
+    await(controller.start(machine.spec, {}));
+    ASSERT_TRUE(signalQEMU(SIGSTOP));
+    auto earlier = controller.pauseAllRunningForHostSleep();
+    EXPECT_NO_THROW(await(Platform::withTimeout(controller.pauseAllRunningForHostSleep(), 5s)));
+    ASSERT_TRUE(signalQEMU(SIGCONT));
+    await(std::move(earlier));
+    EXPECT_EQ(runtime.reports.last().state, State::paused);
+}
+
 // The next machine may wait for this start.
 TEST(HungProcess, hasStartedOnceItsGuestGoesOn) {
     const Machine machine;
