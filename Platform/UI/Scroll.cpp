@@ -221,7 +221,8 @@ void ScrollElement::letGo() {
 
 void ScrollElement::fillLists() {
     const auto lists = m_lists;
-    for (auto* list : lists) list->fill();
+    for (auto* list : lists)
+        if (m_lists.contains(list)) list->fill(); // it may have gone with a row of the one before
 }
 
 void ScrollElement::glideBy(QPointF delta) {

@@ -90,6 +90,20 @@ TEST(Scroll, ShowsRowsWithEqualKeysToo) {
     EXPECT_TRUE(screen.shows("Row 1"));
 }
 
+TEST(Scroll, FollowsListsInTheRowsOfAnother) {
+    Scroller scroller;
+    const auto row = [](int i) {
+        return LazyColumn(4, QList{1, 2}, itself,
+                          [i](int part) { return Text(QString("%1.%2").arg(i).arg(part)).height(40); });
+    };
+    Screen screen(Scroll({.scroller = &scroller}, LazyColumn(4, numbers(100), itself, row)), {300, 400});
+    for (const char* there : {"99", "0", "50"}) {
+        scroller.toRow(there);
+        screen.settle();
+        EXPECT_TRUE(screen.shows(QString("%1.1").arg(there)));
+    }
+}
+
 TEST(Scroll, StaysWhereItIsWhenItsWindowComesBackToTheFront) {
     Published<QString> name, notes;
     Screen screen(Scroll(Column(0, {TextField("Name", name), Text("Below").height(900), TextField("Notes", notes)})),
