@@ -503,8 +503,11 @@ Imported read(const ByteSource& source, const QString& storageRoot, qint64 size)
     const QString said = imported.remarks.join(u'\n');
     if (!said.isEmpty()) spec.notes += (spec.notes.isEmpty() ? QString() : QStringLiteral("\n\n")) + said;
     spec.bundlePath = bundle.commit(name, spec.id);
+    // Each snapshot repeats the list, and a stranger may have named tens of thousands of both.
+    std::optional<QStringList> disks = SavedMemory::dataDisks(spec);
+    if (disks->join(u'\n').size() * spec.snapshots.size() > 16 << 20) disks.reset();
     for (VMSnapshot& snapshot : spec.snapshots)
-        if (snapshot.dataDisks) snapshot.dataDisks = SavedMemory::dataDisks(spec);
+        if (snapshot.dataDisks) snapshot.dataDisks = disks;
     return imported;
 }
 
