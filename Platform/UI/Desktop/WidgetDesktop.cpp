@@ -395,10 +395,11 @@ void WidgetDesktop::notify(const QString& title, const QString& text) {
     auto message = QDBusMessage::createMethodCall(
         QStringLiteral("org.freedesktop.Notifications"), QStringLiteral("/org/freedesktop/Notifications"),
         QStringLiteral("org.freedesktop.Notifications"), QStringLiteral("Notify"));
-    // Servers may read markup in the text: names come from guests and files.
+    // Servers may read markup in the text: names come from guests, files and links. GNOME compares the pointer's place
+    // with that of each character, at each movement: a long name would hold the whole desktop up.
+    const QString shown = Platform::withFewMarksInARow(MarkedText::read(text.left(2000)).text);
     message << QApplication::applicationName() << uint(0) << QApplication::desktopFileName() << title
-            << Platform::withFewMarksInARow(MarkedText::read(text).text).toHtmlEscaped() << QStringList()
-            << QVariantMap() << -1;
+            << shown.toHtmlEscaped() << QStringList() << QVariantMap() << -1;
     QDBusConnection::sessionBus().asyncCall(message);
 }
 

@@ -165,7 +165,9 @@ TEST(WidgetDesktop, NoNameInANotificationHoldsTheDesktopUp) {
     UI::WidgetDesktop desktop;
     for (const QString& name : {"www." + QString(40, u'!'), QString("Wait... (really?!).txt")})
         desktop.notify("VexoVM", "Received '" + name + "' into ~/Downloads/");
-    EXPECT_TRUE(eventually([&] { return server.texts.size() == 2; }));
+    desktop.notify("VexoVM", "Unknown catalog plugin ID '" + QString(100'000, u'a'));
+    EXPECT_TRUE(eventually([&] { return server.texts.size() == 3; }));
+    EXPECT_LT(server.texts.takeLast().size(), 3000);
     EXPECT_EQ(server.texts, QStringList({"Received 'www.!!!!!!! into ~/Downloads/",
                                          "Received 'Wait... (really?!).txt' into ~/Downloads/"}));
 }
