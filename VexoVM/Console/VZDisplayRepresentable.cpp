@@ -92,6 +92,8 @@ protected:
         releaseKeys();
     }
 
+    void leaveEvent(QEvent*) override { holdKeyboard(false); } // perhaps to where the desktop locks its screen
+
     void mousePressEvent(QMouseEvent* event) override {
         if (!*m_console.ui.notice && !std::exchange(m_hasToldRelease, true)) // a warning matters more
             m_console.note(releaseHint());
@@ -259,6 +261,7 @@ private:
         m_hold.stop();
         if (std::exchange(m_holdsKeyboard, false) && window()->windowHandle())
             window()->windowHandle()->setKeyboardGrabEnabled(false);
+        update(); // or Qt would keep that to itself until something else happens
     }
     void takeKeyboard() {
         if (!m_holdsKeyboard && window()->windowHandle())
