@@ -151,7 +151,7 @@ static bool hasCable(const QString& card) {
 }
 
 // A guest can call itself by an address that only this host reaches, as in a VPN, and its forwards would lead everybody
-// there. The bridge's own network may be reached by another card too.
+// there. Only where the bridge has no address can another card be the way to its network, if that has a cable.
 static bool liesBehind(const QString& bridge, const QHostAddress& address) {
     const Descriptor probe(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)); // it only looks up its way
     const SocketAddress there(address, 9);
@@ -160,15 +160,15 @@ static bool liesBehind(const QString& bridge, const QHostAddress& address) {
     ::connect(probe.get(), there.get(), there.size());
     ::getsockname(probe.get(), reinterpret_cast<sockaddr*>(&from), &size);
     const QHostAddress source(reinterpret_cast<const sockaddr*>(&from));
-    bool canTell = false; // else any way is as good as another
+    bool isByCable = false, canTell = false;
     for (const QNetworkInterface& card : QNetworkInterface::allInterfaces())
         for (const QNetworkAddressEntry& own : card.addressEntries()) {
             const bool isBridges = card.name() == bridge;
-            if (own.ip() == source && (isBridges || hasCable(card.name()))) return true;
-            if (isBridges && address.isInSubnet(own.ip(), own.prefixLength())) return true;
+            if (isBridges && (own.ip() == source || address.isInSubnet(own.ip(), own.prefixLength()))) return true;
+            isByCable |= own.ip() == source && hasCable(card.name());
             canTell |= isBridges && own.ip().protocol() == QAbstractSocket::IPv4Protocol && !own.ip().isLinkLocal();
         }
-    return !canTell;
+    return isByCable && !canTell;
 }
 
 QCoro::Task<Endpoint> reach(QUuid machine, QString address, quint16 port) {

@@ -39,7 +39,7 @@ TEST(GuestNetwork, ABridgedGuestLeadsIntoNoOtherNetworkOfThisHost) {
     const auto back = qScopeGuard([&] { ::setns(usual.get(), CLONE_NEWNET); });
     const QString script =
         QStringLiteral("real=$(ls -d /sys/class/net/*/device | head -n 1 | cut -d/ -f5); "
-                       "for card in br0:10.7.0.1 wifi:10.7.0.2 vpn:10.66.0.1 ${real:+$real:10.8.0.1}; do "
+                       "for card in br0:10.7.0.1 wifi:10.7.0.2 vpn:10.66.0.1 ${real:-cable}:10.8.0.1; do "
                        "ip link add ${card%:*} type bridge && ip link set ${card%:*} up && "
                        "ip address add ${card#*:}/24 dev ${card%:*} || exit; done; "
                        "ip route add 10.7.0.8 dev wifi; ip route add default via 10.7.0.254 dev br0");
@@ -54,7 +54,9 @@ TEST(GuestNetwork, ABridgedGuestLeadsIntoNoOtherNetworkOfThisHost) {
     EXPECT_TRUE(isReached("10.7.0.9"));
     EXPECT_TRUE(isReached("10.7.0.8")) << "by another way into the same network";
     EXPECT_TRUE(isReached("10.99.0.5")) << "behind a router there";
-    EXPECT_TRUE(isReached("10.8.0.5")) << "by a cable that may lead to the bridge's network";
+    EXPECT_FALSE(isReached("10.8.0.5")) << "where the bridge has a network of its own";
+    EXPECT_FALSE(isReached("10.66.0.5"));
+    ASSERT_TRUE(runCommand(QStringLiteral("sh"), {QStringLiteral("-c"), QStringLiteral("ip address flush br0")}).ok);
     EXPECT_FALSE(isReached("10.66.0.5"));
 }
 
