@@ -12,7 +12,8 @@ namespace Platform {
 }
 
 QCoro::Generator<QByteArray> namesIn(int folder) {
-    Descriptor listed(::openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const QByteArray place = "/proc/self/fd/" + QByteArray::number(folder); // "." takes the right to enter it, too
+    Descriptor listed(::open(place.constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     const std::unique_ptr<DIR, int (*)(DIR*)> listing(::fdopendir(listed.get()), ::closedir);
     if (!listing) failToList(folder, errno);
     listed.release();

@@ -39,7 +39,9 @@ QString pathOf(const Descriptor& opened) {
 
 constexpr long guestsMark = 190'473'621;
 
-bool isGuestsLink(const struct stat& status) { return S_ISLNK(status.st_mode) && status.st_mtim.tv_nsec == guestsMark; }
+bool isGuestsLink(const struct stat& status) { // some drives keep times to 100 ns
+    return S_ISLNK(status.st_mode) && status.st_mtim.tv_nsec / 100 == guestsMark / 100;
+}
 
 [[noreturn]] void refuseLink(const QString& path) {
     throw Files::Error(path, translated("A link leads there out of a folder that guests can change. Choose the place "
