@@ -85,10 +85,13 @@ QCoro::Task<QStringList> VMStudioWork::inTurn(QList<VMMachineSpec> machines, std
         for (const QDeadlineTimer late(turns.patience); !steps.back().isReady() && !late.hasExpired();)
             co_await QCoro::sleepFor(std::chrono::milliseconds(50));
     }
+    const auto isOver = [](const QCoro::Task<QString>& step) { return step.isReady(); };
+    // Most are over in a moment, and then one message tells of all.
+    for (const QDeadlineTimer soon(3000); !std::ranges::all_of(steps, isOver) && !soon.hasExpired();)
+        co_await QCoro::sleepFor(std::chrono::milliseconds(50));
     QMap<qsizetype, QString> problems; // in the machines' order
     for (std::set<qsizetype> over; over.size() < steps.size();
          co_await QCoro::sleepFor(std::chrono::milliseconds(50))) {
-        const auto isOver = [](const QCoro::Task<QString>& step) { return step.isReady(); };
         const bool isOneLate = !std::ranges::all_of(steps, isOver);
         for (qsizetype i = 0; i < machines.size(); ++i) {
             if (!isOver(steps[i]) || !over.insert(i).second) continue;
