@@ -68,21 +68,20 @@ TEST_P(HostPower, WaitsUntilItWasAnswered) {
         return answer(answered.future());
     });
     ASSERT_TRUE(eventually([&] { return manager.lock.has_value(); }));
-    // Listening starts in the background, and an announcement right behind the reply may come before its lock.
-    EXPECT_TRUE(eventually([&] {
-        announce(false);
-        settle();
-        announce(true);
-        settle();
-        return events > 0 && manager.isHeldBack();
-    }));
+    // Each lock is fetched in the background, and one that comes after its announcement has come too late.
+    const auto announceUntil = [&](const std::function<bool()>& isSo) {
+        return eventually([&] {
+            announce(false);
+            settle();
+            announce(true);
+            settle();
+            return isSo() && manager.isHeldBack();
+        });
+    };
+    EXPECT_TRUE(announceUntil([&] { return events > 0; }));
     const Platform::Descriptor former = std::exchange(*manager.lock, {});
-    announce(false);
-    EXPECT_TRUE(eventually([&] { return !isHeld(former); }))
+    EXPECT_TRUE(announceUntil([&] { return !isHeld(former); }))
         << "a handler that is still at it keeps no later one waiting";
-    announce(true);
-    settle();
-    EXPECT_TRUE(manager.isHeldBack());
     answered.finish();
     EXPECT_TRUE(eventually([&] { return !manager.isHeldBack(); }));
 
