@@ -1,6 +1,7 @@
 #include "Platform/Virtualization/QemuProcess.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/HostMemory.h"
+#include "Platform/Foundation/UserUnits.h"
 #include "Platform/Virtualization/GuestWall.h"
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/SocketPair.h"
@@ -9,7 +10,6 @@
 #include <fcntl.h>
 #include <mutex>
 #include <sys/resource.h>
-#include <systemd/sd-bus.h>
 #include <unistd.h>
 
 namespace Platform {
@@ -43,22 +43,10 @@ NetworkLink& QemuProcess::joinNetwork(NetworkLink::Options options) {
     return *m_network;
 }
 
-// A desktop has systemd start a program in a unit, which holds all that the program starts. When the kernel ends one of
-// these for want of memory, systemd may end the whole unit. A process in a unit of its own takes nobody with it.
+// Killed for want of memory, it takes nobody with it from a unit of its own.
 // Where the studio isn't in such a unit, it has to stay: the user's systemd ends all of its units at their last logout.
 static void moveToOwnUnit(qint64 process) {
-    sd_bus* bus = nullptr;
-    if (sd_bus_open_user(&bus) < 0) return;
-    const auto ask = [&](const char* method, const char* types, auto... arguments) {
-        return sd_bus_call_method(bus, "org.freedesktop.systemd1", "/org/freedesktop/systemd1",
-                                  "org.freedesktop.systemd1.Manager", method, nullptr, nullptr, types, arguments...);
-    };
-    if (ask("GetUnitByPID", "u", quint32(::getpid())) >= 0)
-        ask("StartTransientUnit", "ssa(sv)a(sa(sv))", qPrintable(u"app-qemu-%1.scope"_s.arg(process)), "fail", 3, //
-            "PIDs", "au", 1, quint32(process),                                                                    //
-            "TimeoutStopUSec", "t", UINT64_MAX, // we end it in our own time, and it ends with us
-            "CollectMode", "s", "inactive-or-failed", 0);
-    sd_bus_flush_close_unref(bus);
+    if (!UserUnits::ofThisProgram().isEmpty()) UserUnits::make(u"app-qemu-%1.scope"_s.arg(process), process);
 }
 
 QCoro::Task<> QemuProcess::launch(Launch launch) {

@@ -1,8 +1,7 @@
 #include "VexoKit/Permissions/VexoLaunchAtLogin.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/UserUnits.h"
 #include <QCoreApplication>
-#include <QDBusConnection>
-#include <QDBusMessage>
 #include <QRegularExpression>
 #include <QStandardPaths>
 
@@ -33,6 +32,7 @@ static QString configuration() { return QStandardPaths::writableLocation(QStanda
 void VexoLaunchAtLogin::adjustUnits() {
     const std::pair<QString, QByteArray> units[] = {
         {"app-" + nameInUnits() + "@.service", "[Service]"}, // also Plasma's
+        {"app-" + nameInUnits() + "-.scope", "[Scope]"},     // Plasma 5's, and the one below
         {"app-gnome-" + nameInUnits() + "-.scope", "[Scope]"}};
     bool areNew = false;
     try {
@@ -46,12 +46,12 @@ void VexoLaunchAtLogin::adjustUnits() {
     } catch (const Platform::Files::Error& error) {
         qWarning("systemd may end the program too early: %s", error.what());
     }
-    if (!areNew) return;
-    // One of them may be running this very program.
-    auto reload = QDBusMessage::createMethodCall("org.freedesktop.systemd1", "/org/freedesktop/systemd1",
-                                                 "org.freedesktop.systemd1.Manager", "Reload");
-    reload.setAutoStartService(false);
-    QDBusConnection::sessionBus().send(reload);
+    if (areNew) Platform::UserUnits::reload(); // one of them may be running this very program
+    // Started in a terminal, or by a browser, it is in that program's unit. One of somebody's own making is for it.
+    const QString unit = Platform::UserUnits::ofThisProgram();
+    const qint64 process = QCoreApplication::applicationPid();
+    if (unit.startsWith("app-") && !unit.contains(nameInUnits()))
+        Platform::UserUnits::make(QStringLiteral("app-%1-%2.scope").arg(nameInUnits()).arg(process), process);
 }
 
 bool VexoLaunchAtLogin::isEnabled() {

@@ -14,14 +14,10 @@
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Command.h"
 #include "Tests/Support/GuestPeers.h"
-#include "Tests/Support/PrivateBus.h"
 #include "Tests/Support/SignalQEMU.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/Support/TinyGuest.h"
-#include <QDBusArgument>
-#include <QDBusConnection>
-#include <QDBusMessage>
-#include <QDBusVirtualObject>
+#include "Tests/Support/UserSystemd.h"
 #include <QNetworkInterface>
 #include <QTcpServer>
 #include <QTemporaryDir>
@@ -872,40 +868,15 @@ TEST(EquippedMachine, thatCrashesIsNotExplainedByAnEarlierWarning) {
     EXPECT_EQ(process.errorText(), u"The virtual machine's process has ended."_s);
 }
 
-// Stands in for systemd, which would end this program and all other guests with one that the kernel has ended.
-struct Units : QDBusVirtualObject {
-    bool haveStudio = false; // until the second question
-    QList<uint> processes;   // that got one of their own
-    QString introspect(const QString&) const override { return {}; }
-    bool handleMessage(const QDBusMessage& message, const QDBusConnection& connection) override {
-        if (message.member() == u"GetUnitByPID"_s)
-            return std::exchange(haveStudio, true) &&
-                   connection.send(message.createReply(QVariant::fromValue(QDBusObjectPath(u"/unit"_s))));
-        if (message.member() != u"StartTransientUnit"_s) return false;
-        const auto properties = message.arguments().value(2).value<QDBusArgument>();
-        for (properties.beginArray(); !properties.atEnd(); properties.endStructure()) {
-            QString name;
-            QDBusVariant value;
-            properties.beginStructure();
-            properties >> name >> value;
-            if (name == u"PIDs"_s) processes += qdbus_cast<QList<uint>>(value.variant());
-        }
-        properties.endArray(); // which frees it
-        return connection.send(message.createReply(QVariant::fromValue(QDBusObjectPath(u"/job"_s))));
-    }
-};
-
 TEST(EquippedMachine, hasAUnitOfItsOwnWhereTheStudioHasOne) {
-    const PrivateBus bus;
-    auto session = QDBusConnection::sessionBus();
-    Units units;
-    ASSERT_TRUE(session.registerService(u"org.freedesktop.systemd1"_s));
-    ASSERT_TRUE(session.registerVirtualObject(u"/org/freedesktop/systemd1"_s, &units));
+    UserSystemd systemd;
     const QemuProcess::Launch launch{.program = QEMUPackages::program(GuestArchitecture::x86_64),
                                      .arguments = {u"-nodefaults"_s, u"-display"_s, u"none"_s}};
     QemuProcess stays, moves;
     ASSERT_EQ(failureOf(stays.launch(launch)), QString());
-    ASSERT_TRUE(eventually([&] { return units.haveStudio; }));
+    ASSERT_TRUE(eventually([&] { return systemd.questions == 1; }));
+    systemd.unitOfThisProgram = "studio.service";
     ASSERT_EQ(failureOf(moves.launch(launch)), QString());
-    EXPECT_TRUE(eventually([&] { return units.processes == QList<uint>{uint(moves.pid())}; }));
+    const QString unit = u"app-qemu-%1.scope"_s.arg(moves.pid());
+    EXPECT_TRUE(eventually([&] { return systemd.made == QMap<QString, uint>{{unit, uint(moves.pid())}}; }));
 }

@@ -1,5 +1,8 @@
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Tasks.h"
 #include "Tests/Support/Command.h"
+#include "Tests/Support/Eventually.h"
+#include "Tests/Support/UserSystemd.h"
 #include "VexoKit/Permissions/VexoLaunchAtLogin.h"
 #include "VexoKit/Permissions/VexoPermissionCenter.h"
 #include "VexoKit/Permissions/VexoPermissionPromptLedger.h"
@@ -66,6 +69,22 @@ TEST(LaunchAtLogin, LeavesTimeToEnd) {
         return addition.contains("TimeoutStopSec=5min\n") && addition.contains("OOMPolicy=continue\n");
     };
     EXPECT_EQ(std::ranges::count_if(QDir(units).entryList({"app-*@autostart.service"}), hasTime), 1);
+}
+
+// Or it would end with any program that the kernel ends in another tab of its terminal.
+TEST(LaunchAtLogin, LeavesTheUnitOfTheProgramThatStartedIt) {
+    UserSystemd systemd;
+    const auto unitsMadeFrom = [&](const QByteArray& unit) {
+        systemd.unitOfThisProgram = unit;
+        const auto work = inBackground(VexoLaunchAtLogin::adjustUnits);
+        EXPECT_TRUE(eventually([&] { return work.isFinished(); }));
+        return std::exchange(systemd.made, {}).keys();
+    };
+    const QString name = qApp->applicationName();
+    for (const QString& own : {"app-" + name + "@1.service", "app-gnome-" + name + "-1.scope", QString("mine.service")})
+        EXPECT_EQ(unitsMadeFrom(own.toUtf8()), QStringList());
+    EXPECT_EQ(unitsMadeFrom("app-org.kde.konsole@1.service"),
+              QStringList(QStringLiteral("app-%1-%2.scope").arg(name).arg(qApp->applicationPid())));
 }
 
 // A program may lie anywhere. This one runs again from such a place, and a desktop's launcher, which refuses an entry
