@@ -279,8 +279,11 @@ public:
         const auto read = [](archive*, void* self, const void** bytes) {
             auto& reader = *static_cast<Reader*>(self);
             *bytes = reader.m_buffer.constData();
-            return reader.m_input.run(
-                [&] { return la_ssize_t(reader.m_input.stream.read(reader.m_buffer.data(), reader.m_buffer.size())); });
+            return reader.m_input.run([&] {
+                if (--reader.m_readsLeft < 0)
+                    throw VMDiskError::conversionFailed(vexoText("Invalid tar.gz archive", "Geçersiz tar.gz arşivi"));
+                return la_ssize_t(reader.m_input.stream.read(reader.m_buffer.data(), reader.m_buffer.size()));
+            });
         };
         check(archive_read_open2(m_archive.get(), this, nullptr, read, nullptr, nullptr));
     }
@@ -288,7 +291,10 @@ public:
     // False at the end.
     bool next() {
         const qint64 before = position();
+        // The list of a file's holes is kept in memory, and a few kilobytes may unpack to billions of them.
+        m_readsLeft = (128 << 20) / m_buffer.size();
         const int result = archive_read_next_header(m_archive.get(), &m_entry);
+        m_readsLeft = std::numeric_limits<qint64>::max();
         check(result);
         if (result != ARCHIVE_EOF) return true;
         // An archive ends with blocks of zeros. Without them it was cut off between two files.
@@ -361,6 +367,7 @@ private:
 
     Transfer<GzipReader> m_input;
     QByteArray m_buffer = QByteArray(256 * 1024, Qt::Uninitialized);
+    qint64 m_readsLeft = std::numeric_limits<qint64>::max();
     archive_entry* m_entry = nullptr;
     std::unique_ptr<archive, int (*)(archive*)> m_archive{archive_read_new(), archive_read_free};
 };
@@ -369,10 +376,12 @@ private:
 // what can't be read costs its own field. Without the rest the machine's other files would be lost to it.
 Imported readManifest(const QString& path, VMMachineSpec usual) {
     constexpr qint64 largest = 16 << 20;
+    constexpr qsizetype mostValues = 200'000, mostUnread = 1000; // each unread one takes a kilobyte, and a look at all
     QJsonObject stored;
     try {
-        if (OwnFiles::exists(path) && QFileInfo(path).size() <= largest)
-            stored = Json::parse(OwnFiles::read(path)).toObject();
+        const QByteArray record =
+            OwnFiles::exists(path) && QFileInfo(path).size() <= largest ? OwnFiles::read(path) : QByteArray();
+        if (record.count(',') < mostValues) stored = Json::parse(record).toObject();
     } catch (const Json::Error&) {
         // Then nothing of it can be read.
     }
@@ -384,6 +393,7 @@ Imported readManifest(const QString& path, VMMachineSpec usual) {
         try {
             QList<Json::Unread> optional;
             Json::decode<VMMachineSpec>(tried, &optional);
+            if (optional.size() > mostUnread) throw Json::Error(key, {});
         } catch (const Json::Error&) {
             stored[key] = known[key];
             if (key != u"id" && key != u"bundlePath") guessed << key; // which are new ones anyway

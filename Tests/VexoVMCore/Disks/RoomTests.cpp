@@ -86,6 +86,22 @@ TEST(Room, AnArchiveOfFoldersLeavesSomeToOthers) {
     EXPECT_GT(leastLeft(drive, import, filesLeft), 200);
 }
 
+// The list of a file's holes is kept in memory, and packs to a thousandth.
+TEST(Room, AnArchivesListOfHolesTakesLittleMemory) {
+    const QTemporaryDir folder;
+    const QString make = "import io, tarfile\n"
+                         "disk = tarfile.TarInfo('a.vexovm/disk.img')\n"
+                         "disk.pax_headers = {'GNU.sparse.major': '1', 'GNU.sparse.minor': '0',\n"
+                         "                    'GNU.sparse.name': disk.name, 'GNU.sparse.realsize': '4096'}\n"
+                         "holes = b'700000\\n' + (b'0' * 98 + b'\\n') * 1400000\n"
+                         "holes += bytes(-len(holes) % 512)\n"
+                         "disk.size = len(holes)\n"
+                         "with tarfile.open('a.tar.gz', 'w:gz', compresslevel=1) as archive:\n"
+                         "    archive.addfile(disk, io.BytesIO(holes))\n";
+    ASSERT_EQ(QProcess::execute("env", {"-C", folder.path(), "python3", "-c", make}), 0);
+    EXPECT_THROW(Engine::importBundleArchive(folder.filePath("a.tar.gz"), folder.path()), Platform::Error);
+}
+
 // Where a drive knows no holes, a disk takes its whole size there, whatever is in it.
 TEST(Room, ACopyAsksForWhatIsWrittenAndNotForZeros) {
     const SmallDrive drive(60);
