@@ -59,7 +59,7 @@ private:
             const bool plain = n.tooltip.size() < 80;
             target->setToolTip(plain && !Qt::mightBeRichText(n.tooltip)
                                    ? n.tooltip
-                                   : "<span>" + n.tooltip.toHtmlEscaped() + "</span>");
+                                   : "<span>" + n.tooltip.left(5000).toHtmlEscaped() + "</span>");
             const QString name = target->accessibleName();
             const bool isNamed = !name.isEmpty() && name != before && name != n.tooltip;
             if (!isNamed) callIt(target, n.tooltip);

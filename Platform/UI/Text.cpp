@@ -66,7 +66,7 @@ static MarkedText withOwnDirections(MarkedText marked) {
 
 // A stranger may have written it, and some megabytes would take minutes to lay out. Nobody reads so much in a label.
 static QString readable(const QString& text) {
-    constexpr qsizetype most = 20'000;
+    constexpr qsizetype most = 30'000; // a command's output is longer only where a log view shows it
     return text.size() > most ? text.first(most) + u'…' : text;
 }
 
@@ -331,14 +331,15 @@ class SelectableTextElement : public ElementOf<SelectableTextNode> {
             option.setAlignment(side | Qt::AlignAbsolute);
             shown()->document()->setDefaultTextOption(option);
         }
-        if (isNew) shown()->setPlainText(node().text); // else a selection would be lost
+        if (isNew) shown()->setPlainText(readable(node().text)); // else a selection would be lost
     }
     Size fit(Proposal offer) override {
         const auto within = [&](double width) { return Size(width, shown()->heightWithin(width)); };
         const Size ideal = m_known.at({}, [&] {
             const QFontMetricsF metrics(shown()->font());
             double widest = 0;
-            for (const auto& line : node().text.split('\n')) widest = std::max(widest, metrics.horizontalAdvance(line));
+            for (const auto& line : readable(node().text).split('\n'))
+                widest = std::max(widest, metrics.horizontalAdvance(line));
             return within(std::ceil(widest) + 1);
         });
         if (offer.width.value_or(Infinity) >= ideal.width()) return ideal;
