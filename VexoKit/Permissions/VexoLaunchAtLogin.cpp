@@ -48,9 +48,10 @@ void VexoLaunchAtLogin::adjustUnits() {
     }
     if (areNew) Platform::UserUnits::reload(); // one of them may be running this very program
     // Started in a terminal, or by a browser, it is in that program's unit. One of somebody's own making is for it.
+    static const QRegularExpression ofPrograms("^(app|ptyxis-spawn|tmux-spawn|vte-spawn)-");
     const QString unit = Platform::UserUnits::ofThisProgram();
     const qint64 process = QCoreApplication::applicationPid();
-    if (unit.startsWith("app-") && !unit.contains(nameInUnits()))
+    if (unit.contains(ofPrograms) && !unit.contains(nameInUnits()))
         Platform::UserUnits::make(QStringLiteral("app-%1-%2.scope").arg(nameInUnits()).arg(process), process);
 }
 

@@ -83,8 +83,9 @@ TEST(LaunchAtLogin, LeavesTheUnitOfTheProgramThatStartedIt) {
     const QString name = qApp->applicationName();
     for (const QString& own : {"app-" + name + "@1.service", "app-gnome-" + name + "-1.scope", QString("mine.service")})
         EXPECT_EQ(unitsMadeFrom(own.toUtf8()), QStringList());
-    EXPECT_EQ(unitsMadeFrom("app-org.kde.konsole@1.service"),
-              QStringList(QStringLiteral("app-%1-%2.scope").arg(name).arg(qApp->applicationPid())));
+    for (const char* terminals : {"app-org.kde.konsole@1.service", "tmux-spawn-1.scope"})
+        EXPECT_EQ(unitsMadeFrom(terminals),
+                  QStringList(QStringLiteral("app-%1-%2.scope").arg(name).arg(qApp->applicationPid())));
 }
 
 // A program may lie anywhere. This one runs again from such a place, and a desktop's launcher, which refuses an entry
