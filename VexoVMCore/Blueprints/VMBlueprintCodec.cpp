@@ -13,6 +13,10 @@ namespace {
         vexoText("Blueprint, line {0}: {1}", "YAML şablonu, satır {0}: {1}", {place.line + 1, problem}));
 }
 
+[[noreturn]] void refuseSize() {
+    throw Platform::Error(vexoText("A blueprint has 1 MB at most.", "Bir YAML şablonu en fazla 1 MB olabilir."));
+}
+
 template<class E> QString word(E value) { return Platform::rawValue(value); }
 QString word(VMArchitecture value) { return value == VMArchitecture::x86_64QEMU ? "x86_64" : "arm64"; }
 QString word(VMStorageBusType value) {
@@ -139,8 +143,7 @@ template<class T> void write(YAML::Emitter& out, const T& value) {
 } // namespace
 
 BlueprintDocument decodeYAML(const QByteArray& text, VMArchitecture ownArchitecture) {
-    if (text.size() > largestFile)
-        throw Platform::Error(vexoText("A blueprint has 1 MB at most.", "Bir YAML şablonu en fazla 1 MB olabilir."));
+    if (text.size() > largestFile) refuseSize();
     QStringDecoder decoder(QStringDecoder::Utf8);
     if (const QString decoded = decoder(text); decoder.hasError())
         throw Platform::Error(vexoText("The blueprint isn't UTF-8 text.", "YAML şablonu UTF-8 metni değil."));
@@ -161,8 +164,13 @@ BlueprintDocument decodeYAML(const QByteArray& text, VMArchitecture ownArchitect
                 document.unknownKeys << "stagger_seconds: " + startOf(stagger);
         }
         checkKeys(root, {"stack", "stagger_seconds", "vms"}, document.unknownKeys);
-        for (const YAML::Node& machine : listOf(root["vms"]))
-            document.vms << machineOf(machine, ownArchitecture, document.unknownKeys);
+        qint64 size = 0; // as written out: an alias repeats for each machine what the file holds once
+        for (const YAML::Node& node : listOf(root["vms"])) {
+            const VMMachineSpec machine = machineOf(node, ownArchitecture, document.unknownKeys);
+            size += machine.name.size() + machine.sshUsername.size() + machine.portForwards.size() * 7;
+            if (size > largestFile) refuseSize();
+            document.vms << machine;
+        }
     } catch (const YAML::Exception& error) {
         refuse(error.mark, QString::fromStdString(error.msg));
     }

@@ -59,6 +59,7 @@ TEST(Blueprint, WhatCannotBeMeantIsRefusedWithItsLine) {
         {"vms:\n  - cpu: 2\n    name: a\n    cpu: 4\n", "line 4: 'cpu' is given twice"},
         {"vms:\n  - name: a\n---\nvms:\n  - name: b\n", "line 4: a file holds one stack"},
         {"a: &a {}\nvms: [" + QByteArray("*a, ").repeated(501) + "]", "at most 500"},
+        {"vms:\n  - &a\n    name: " + QByteArray(100'000, 'a') + QByteArray("\n  - *a").repeated(11), "1 MB"},
         {QByteArray(100'000, '['), "line 1"},
         {"stack: \xff\n", "UTF-8"},
         {QByteArray(largestFile + 1, ' '), "1 MB"}};
