@@ -211,6 +211,13 @@ View TextField(const QString& placeholder, const Binding<QString>& text, const T
 // ------------------------------------------------------------------------------------------------ several lines
 struct TextAreaNode : NodeOf<class TextAreaElement>, FieldNode {};
 
+// For each line that it fills, Qt looks through the rest of the word: one of some megabytes would take an hour.
+static QTextOption::WrapMode wrapping(const QString& text) {
+    qsizetype length = 0;
+    const auto isEndless = [&](QChar c) { return (length = c.isSpace() ? 0 : length + 1) > 20'000; };
+    return std::ranges::any_of(text, isEndless) ? QTextOption::WrapAnywhere : QTextOption::WrapAtWordBoundaryOrAnywhere;
+}
+
 class AreaInput : public QPlainTextEdit {
 public:
     std::function<void()> focusChanged;
@@ -317,6 +324,7 @@ private:
         if (shown == node().text.value) return;
         const QScopedValueRollback showing(m_showing, true);
         const int caret = caretIn(shown, m_area->textCursor().position());
+        m_area->setWordWrapMode(wrapping(node().text.value));
         m_area->setPlainText(node().text.value);
         QTextCursor cursor = m_area->textCursor();
         cursor.setPosition(caret);
@@ -327,6 +335,7 @@ private:
         const QFont font = this->font();
         for (const QString& paragraph : node().text.value.split(u'\n')) {
             QTextLayout layout(paragraph, font);
+            layout.setTextOption(m_area->document()->defaultTextOption()); // which breaks a line as the field does
             layout.beginLayout();
             int own = 0;
             while (own <= node().lines.most) {
