@@ -47,8 +47,9 @@ void VexoLaunchAtLogin::adjustUnits() {
         qWarning("systemd may end the program too early: %s", error.what());
     }
     if (areNew) Platform::UserUnits::reload(); // one of them may be running this very program
-    // Started in a terminal, or by a browser, it is in that program's unit. One of somebody's own making is for it.
-    static const QRegularExpression ofPrograms("^(app|ptyxis-spawn|tmux-spawn|vte-spawn)-");
+    // Started in a terminal, or by a browser, it is in that program's unit; by GNOME's Files, in that of the session's
+    // bus. One of somebody's own making is for it.
+    static const QRegularExpression ofPrograms("^(app-|dbus|ptyxis-spawn-|tmux-spawn-|vte-spawn-|xdg-desktop-portal)");
     const QString unit = Platform::UserUnits::ofThisProgram();
     const qint64 process = QCoreApplication::applicationPid();
     if (unit.contains(ofPrograms) && !unit.contains(nameInUnits()))
