@@ -214,7 +214,8 @@ struct TextAreaNode : NodeOf<class TextAreaElement>, FieldNode {};
 // For each line that it fills, Qt looks through the rest of the word: one of some megabytes would take an hour.
 static QTextOption::WrapMode wrapping(const QString& text) {
     qsizetype length = 0;
-    const auto isEndless = [&](QChar c) { return (length = c.isSpace() ? 0 : length + 1) > 20'000; };
+    const auto endsWord = [](QChar c) { return c.isSpace() && c.decompositionTag() != QChar::NoBreak; };
+    const auto isEndless = [&](QChar c) { return (length = endsWord(c) ? 0 : length + 1) > 20'000; };
     return std::ranges::any_of(text, isEndless) ? QTextOption::WrapAnywhere : QTextOption::WrapAtWordBoundaryOrAnywhere;
 }
 
@@ -334,7 +335,7 @@ private:
         int lines = 0;
         const QFont font = this->font();
         for (const QString& paragraph : node().text.value.split(u'\n')) {
-            QTextLayout layout(paragraph, font);
+            QTextLayout layout(paragraph.left(20'000), font);              // more than the highest field shows
             layout.setTextOption(m_area->document()->defaultTextOption()); // which breaks a line as the field does
             layout.beginLayout();
             int own = 0;
