@@ -107,8 +107,14 @@ public:
             bool isData;
         };
         QList<Region> regions;
+        // Each takes memory, here and where it is imported, and a guest can leave a hole behind every block.
+        constexpr qsizetype most = 4'000'000;
         SparseFile::forEachRegion(from.get(), file.size(), [&](qint64 start, qint64 end, bool isData) {
-            regions.append({start, end, isData});
+            const bool isHole = !isData && (regions.size() < most || end - start >= 1 << 20);
+            if (!isHole && !regions.isEmpty() && regions.last().isData)
+                regions.last().to = end;
+            else
+                regions.append({start, end, !isHole});
         });
         writeHeader(file, name, [&](archive_entry* entry) {
             for (const Region& region : regions)
