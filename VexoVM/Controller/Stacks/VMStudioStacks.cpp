@@ -22,7 +22,7 @@ VMStackSpec VMStudioStacks::requireStack(const QUuid& id) const {
 }
 
 Operation VMStudioStacks::createStack(QString name, QString notes, QList<QUuid> machineIDs, qint64 staggerSeconds) {
-    name = name.trimmed();
+    name = plainName(name); // it may be a stranger's, and each snapshot of the stack repeats it
     if (name.isEmpty() || machineIDs.isEmpty())
         throw Platform::Error(vexoText("Pick a stack name and at least one VM.", "Yığın adı ve en az bir VM seçin."));
     const VMStackSpec stack{
