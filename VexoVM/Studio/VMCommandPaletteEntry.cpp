@@ -292,12 +292,12 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                      .keywords = "rename edit name title",
                      .run = action(rename)};
 
-    const QString own = QStringList{name, Platform::rawValue(machine.guestOS), machine.distroLabel,
-                                    machine.tags.join(u' '), machine.notes}
-                            .join(u' ');
+    const QString own = Platform::folded(QStringList{name, Platform::rawValue(machine.guestOS), machine.distroLabel,
+                                                     machine.tags.join(u' '), machine.notes}
+                                             .join(u' '));
     for (Entry& entry : entries) {
         entry.id += machine.id.toString(QUuid::WithoutBraces);
-        entry.keywords = own + u' ' + entry.keywords;
+        entry.machine = own;
     }
     return entries;
 }
@@ -357,7 +357,8 @@ QList<Entry> VMCommandPaletteEntry::matching(VMStudioViewModel& viewModel, const
     if (words.isEmpty()) return entries.first(qMin(14, entries.size()));
     entries.removeIf([&](const Entry& entry) {
         const QString text = Platform::folded(QStringList{entry.title, entry.subtitle, entry.keywords}.join(u' '));
-        return !std::ranges::all_of(words, [&](const QString& word) { return text.contains(word); });
+        return !std::ranges::all_of(
+            words, [&](const QString& word) { return text.contains(word) || entry.machine.contains(word); });
     });
     return entries;
 }

@@ -9,6 +9,7 @@ struct VMCommandPaletteEntry {
     QString symbolName;
     QColor tint;
     QString keywords; // searched, never shown
+    QString machine;  // what its record says, folded: that can be much, and is the same for all of its entries
     std::function<void()> run;
 
     // All of them, as things stand now.

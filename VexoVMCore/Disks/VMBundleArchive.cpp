@@ -383,6 +383,7 @@ private:
 Imported readManifest(const QString& path, VMMachineSpec usual) {
     constexpr qint64 largest = 16 << 20;
     constexpr qsizetype mostValues = 200'000, mostUnread = 1000; // each unread one takes a kilobyte, and a look at all
+    constexpr qsizetype mostLetters = 1'000'000; // of notes or tags: nobody writes as many, and each search reads them
     QJsonObject stored;
     try {
         const QByteArray record =
@@ -396,7 +397,10 @@ Imported readManifest(const QString& path, VMMachineSpec usual) {
     for (const QString& key : known.keys()) {
         QJsonObject tried = known;
         tried[key] = stored[key]; // or without it
+        qsizetype letters = stored[key].toString().size();
+        for (const QJsonValue& part : stored[key].toArray()) letters += part.toString().size();
         try {
+            if (letters > mostLetters) throw Json::Error(key, {});
             QList<Json::Unread> optional;
             Json::decode<VMMachineSpec>(tried, &optional);
             if (optional.size() > mostUnread) throw Json::Error(key, {});

@@ -111,8 +111,9 @@ QStringList VMMachineSpec::parseTags(const QString& text) {
     QSet<QString> seen;
     for (const QString& part : text.split(separator)) {
         const QString tag = part.trimmed();
-        if (tag.isEmpty() || seen.contains(tag.toLower())) continue;
-        seen.insert(tag.toLower());
+        const QString same = tag.toCaseFolded(); // never longer: Qt would need hours to lengthen megabytes
+        if (tag.isEmpty() || seen.contains(same)) continue;
+        seen.insert(same);
         tags.append(tag);
     }
     return tags;

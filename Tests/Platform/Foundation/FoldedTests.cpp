@@ -15,6 +15,15 @@ TEST(Folded, NamesAreTheSameHoweverTheyAreTyped) {
     EXPECT_NE(folded("कि"), folded("का"));
 }
 
+TEST(Folded, LongNotesDontHoldASearchUp) { // which took half an hour
+    EXPECT_TRUE(folded(QString(4'000'000, u'É')) == QString(4'000'000, u'e'));
+}
+
+TEST(Folded, LongNotesAreTheSameHoweverTheyAreTyped) {
+    const QString one = "ש\u05b7\u05bc", other = "ש\u05bc\u05b7";
+    EXPECT_EQ(folded(one.repeated(99)), folded(other.repeated(99)));
+}
+
 TEST(Folded, LowerCaseHasNoStrayDot) {
     EXPECT_EQ(lowered("İSTANBUL"), "istanbul");
     EXPECT_EQ(lowered("ŞĞÜ ı"), "şğü ı");

@@ -187,6 +187,22 @@ TEST(BundleArchive, WhatAnotherVersionHasWrittenCostsNothingElse) {
     }
 }
 
+TEST(BundleArchive, TextsThatNobodyCanReadCostNothingElse) { // each search would stand still over them
+    for (const auto& [notes, tags] : {std::pair(QString(2'000'000, u'é'), QStringList("dev")),
+                                      {"Log in as dev.", QStringList(20, QString(100'000, u'é'))}}) {
+        Machine machine;
+        machine.spec.notes = notes;
+        machine.spec.tags = tags;
+        const QString archive = machine.folder.filePath(QStringLiteral("a.vexovm.tar.gz"));
+        Engine::exportBundleArchive(machine.claim(), machine.spec, archive);
+        const VMMachineSpec there = Engine::importBundleArchive(archive, machine.root()).machine;
+        EXPECT_EQ(there.extraDisks, machine.spec.extraDisks);
+        EXPECT_EQ(there.notes.startsWith("Log in as dev."), notes.size() < 100);
+        EXPECT_EQ(there.tags, tags.size() == 1 ? tags : QStringList());
+        EXPECT_LT(there.notes.size(), 1000);
+    }
+}
+
 TEST(BundleArchive, HostileOnesLeaveNoTrace) {
     const struct {
         const char *make, *problem;
