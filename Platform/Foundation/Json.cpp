@@ -40,7 +40,9 @@ QJsonValue parse(const QByteArray& bytes) {
 
 void Detail::wrongType(const char* problem) { throw Error({}, Platform::translated(problem)); }
 
-QString Detail::identifierOf(const QJsonValue& record) { return record[QStringLiteral("id")].toString().toUpper(); }
+QString Detail::identifierOf(const QJsonValue& record) {
+    return record[QStringLiteral("id")].toString().toCaseFolded(); // in upper case, a stranger's text may get longer
+}
 
 // ------------------------------------------------------------------------------------------------ stored documents
 static qsizetype indexOf(const QString& identifier, const QJsonArray& records) {

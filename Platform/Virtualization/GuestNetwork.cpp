@@ -160,6 +160,7 @@ static bool liesBehind(const QString& bridge, const QHostAddress& address) {
     ::connect(probe.get(), there.get(), there.size());
     ::getsockname(probe.get(), reinterpret_cast<sockaddr*>(&from), &size);
     const QHostAddress source(reinterpret_cast<const sockaddr*>(&from));
+    if (source == address) return false; // this host has got it since the guest took it
     bool isByCable = false, canTell = false;
     for (const QNetworkInterface& card : QNetworkInterface::allInterfaces())
         for (const QNetworkAddressEntry& own : card.addressEntries()) {

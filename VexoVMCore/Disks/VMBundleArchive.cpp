@@ -46,6 +46,10 @@ static bool staysBehind(const QString& nameInBundle) {
 
 using Entry = std::unique_ptr<archive_entry, void (*)(archive_entry*)>;
 
+// Data and holes of one file that are listed apart. Each takes memory, here and where it is imported, and a guest can
+// leave a hole behind every block.
+static constexpr qsizetype mostRegions = 4'000'000;
+
 // libarchive is C: an exception waits here while its functions return.
 template<class Stream> struct Transfer {
     Stream stream;
@@ -107,10 +111,8 @@ public:
             bool isData;
         };
         QList<Region> regions;
-        // Each takes memory, here and where it is imported, and a guest can leave a hole behind every block.
-        constexpr qsizetype most = 4'000'000;
         SparseFile::forEachRegion(from.get(), file.size(), [&](qint64 start, qint64 end, bool isData) {
-            const bool isHole = !isData && (regions.size() < most || end - start >= 1 << 20);
+            const bool isHole = !isData && (regions.size() < mostRegions || end - start >= 1 << 20);
             if (!isHole && !regions.isEmpty() && regions.last().isData)
                 regions.last().to = end;
             else
@@ -339,12 +341,13 @@ public:
         Platform::Files::makeFolder(QFileInfo(path).path());
         const Platform::Descriptor file = OwnFiles::open(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW);
         if (!file) throw Platform::Files::Error(path, Platform::systemError());
-        // An entry that knows its holes says how much it takes. In others, zeros may be most of it.
-        qint64 data = 0;
+        // An entry that knows its holes says how much it takes. In others, and in those with more holes than are
+        // listed, zeros may be most of it.
+        qint64 data = 0, stretches = 0;
         la_int64_t start, length;
         archive_entry_sparse_reset(m_entry);
-        while (archive_entry_sparse_next(m_entry, &start, &length) == ARCHIVE_OK) data += length;
-        room.extend(file.get(), data);
+        for (; archive_entry_sparse_next(m_entry, &start, &length) == ARCHIVE_OK; ++stretches) data += length;
+        if (stretches < mostRegions / 2) room.extend(file.get(), data);
         Platform::Writeback writeback(file.get());
         for (;;) {
             const void* bytes;
@@ -392,6 +395,7 @@ Imported readManifest(const QString& path, VMMachineSpec usual) {
     } catch (const Json::Error&) {
         // Then nothing of it can be read.
     }
+    for (const char* dropped : {"cloudInit", "pendingSetup"}) stored.remove(QLatin1StringView(dropped));
     QStringList guessed;
     const QJsonObject known = Json::encode(usual).toObject();
     for (const QString& key : known.keys()) {
@@ -520,7 +524,7 @@ Imported read(const ByteSource& source, const QString& storageRoot, qint64 size)
     if (!mayResume && QFile::remove(memory)) imported.remarks << VMMemoryLoss{VMMemoryLoss::Kind::networkDisk}.text();
     spec.normalize();
     checkFileNames(spec);
-    const QString said = imported.remarks.join(u'\n');
+    const QString said = imported.remarks.join(u'\n').left(100'000); // thousands of things may be wrong with it
     if (!said.isEmpty()) spec.notes += (spec.notes.isEmpty() ? QString() : QStringLiteral("\n\n")) + said;
     spec.bundlePath = bundle.commit(name, spec.id);
     // Each snapshot repeats the list, and a stranger may have named tens of thousands of both.

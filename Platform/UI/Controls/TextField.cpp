@@ -253,6 +253,10 @@ protected:
         }
         QPlainTextEdit::keyPressEvent(event);
     }
+    void insertFromMimeData(const QMimeData* pasted) override { // a guest may have filled the clipboard
+        if (wrapping(pasted->text()) == QTextOption::WrapAnywhere) setWordWrapMode(QTextOption::WrapAnywhere);
+        QPlainTextEdit::insertFromMimeData(pasted);
+    }
     void focusInEvent(QFocusEvent* event) override {
         QPlainTextEdit::focusInEvent(event);
         if (focusChanged) focusChanged();
@@ -325,6 +329,7 @@ private:
         if (shown == node().text.value) return;
         const QScopedValueRollback showing(m_showing, true);
         const int caret = caretIn(shown, m_area->textCursor().position());
+        m_area->clear(); // which the other way of breaking lines would lay out anew
         m_area->setWordWrapMode(wrapping(node().text.value));
         m_area->setPlainText(node().text.value);
         QTextCursor cursor = m_area->textCursor();

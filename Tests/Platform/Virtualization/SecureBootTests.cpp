@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/SecureBoot.h"
 #include "Platform/Virtualization/VirtualMachine.h"
 #include "Tests/Platform/Virtualization/GuestConsole.h"
@@ -11,6 +12,20 @@ using namespace Qt::StringLiterals;
 class SecureBootOf : public testing::TestWithParam<GuestArchitecture> {};
 INSTANTIATE_TEST_SUITE_P(Firmware, SecureBootOf,
                          testing::Values(GuestArchitecture::aarch64, GuestArchitecture::x86_64));
+
+static QByteArray enrolled(GuestArchitecture architecture) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath(u"variables"_s);
+    SecureBoot::enroll(path, architecture);
+    return Files::read(path);
+}
+
+static bool isEnabled(const QByteArray& store) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath(u"variables"_s);
+    Files::replace(path, store);
+    return SecureBoot::isEnabled(path);
+}
 
 TEST_P(SecureBootOf, ChangesNothingElseOfTheFirmware) {
     const QTemporaryDir folder;
@@ -50,12 +65,7 @@ TEST_P(SecureBootOf, ChangesNothingElseOfTheFirmware) {
 
 // Comparing a million with each other would take a day, in which its machine starts and ends no more.
 TEST(SecureBoot, AGuestCanWriteAnyNumberOfVariables) {
-    const QTemporaryDir folder;
-    const QString path = folder.filePath(u"variables"_s);
-    SecureBoot::enroll(path, GuestArchitecture::aarch64);
-    QFile file(path);
-    ASSERT_TRUE(file.open(QFile::ReadWrite));
-    QByteArray store = file.readAll();
+    QByteArray store = enrolled(GuestArchitecture::aarch64);
     const auto put = [&](qsizetype at, quint64 number, qsizetype size) {
         store.replace(at, size, reinterpret_cast<const char*>(&number), size);
     };
@@ -67,18 +77,12 @@ TEST(SecureBoot, AGuestCanWriteAnyNumberOfVariables) {
         store.replace(at, 60, variable);
         put(at + 44, quint64(number), 8);
     }
-    ASSERT_TRUE(file.seek(0) && file.write(store) == store.size() && file.flush());
-    EXPECT_THROW(SecureBoot::isEnabled(path), Error);
+    EXPECT_THROW(isEnabled(store), Error);
 }
 
 // Else the machine would start without it the next time.
 TEST(SecureBoot, IsStillOnOnceAGuestHasFilledItsStore) {
-    const QTemporaryDir folder;
-    const QString path = folder.filePath(u"variables"_s);
-    SecureBoot::enroll(path, GuestArchitecture::x86_64);
-    QFile file(path);
-    ASSERT_TRUE(file.open(QFile::ReadWrite));
-    QByteArray store = file.readAll();
+    QByteArray store = enrolled(GuestArchitecture::x86_64);
     const auto number = [&](qsizetype at) { return qFromLittleEndian<quint32>(store.data() + at); };
     const qsizetype log = quint8(store[48]), end = log + number(log + 16);
     qsizetype at = log + 28;
@@ -92,8 +96,7 @@ TEST(SecureBoot, IsStillOnOnceAGuestHasFilledItsStore) {
         store.replace(at, 68, variable);
     }
     ASSERT_GT(count, 3000);
-    ASSERT_TRUE(file.seek(0) && file.write(store) == store.size() && file.flush());
-    EXPECT_TRUE(SecureBoot::isEnabled(path));
+    EXPECT_TRUE(isEnabled(store));
 }
 
 // By Debian's signed loaders, which also start without it: the guest's kernel knows what the firmware insisted on. They

@@ -85,6 +85,17 @@ struct Runtime {
     }
 };
 
+struct Hibernated {
+    const Machine machine;
+    Runtime runtime{machine};
+    VMRuntimeController& controller = runtime.controller;
+
+    Hibernated() {
+        await(controller.start(machine.spec, {}));
+        await(controller.hibernate(runtime.id));
+    }
+};
+
 struct EitherArchitecture : testing::TestWithParam<VMArchitecture> {};
 INSTANTIATE_TEST_SUITE_P(RunningMachine, EitherArchitecture,
                          testing::Values(VMArchitecture::arm64Native, VMArchitecture::x86_64QEMU));
@@ -405,11 +416,8 @@ TEST(IsolatedMachine, goesOnFromAMemoryThatKnowsANetworkAndReachesNobody) {
 // The computer is switched on, the machine starts with it, and the person switches off again. Whatever takes long then
 // is killed, and a memory that is only half written would be lost.
 TEST(Quitting, leavesAMemoryThatIsStillBeingReadWhereItIs) {
-    const Machine machine;
-    Runtime runtime(machine);
-    auto& controller = runtime.controller;
-    await(controller.start(machine.spec, {}));
-    await(controller.hibernate(runtime.id));
+    Hibernated hibernated;
+    auto& [machine, runtime, controller] = hibernated;
     const auto file = [&] {
         struct stat info {};
         return ::stat(machine.spec.savedStatePath().toUtf8().constData(), &info) == 0 ? info.st_ino : 0;
@@ -726,11 +734,8 @@ TEST(HungProcess, keepsNoLaterSleepOfTheHostWaiting) {
 
 // The next machine may wait for this start.
 TEST(HungProcess, hasStartedOnceItsGuestGoesOn) {
-    const Machine machine;
-    Runtime runtime(machine);
-    auto& controller = runtime.controller;
-    await(controller.start(machine.spec, {}));
-    await(controller.hibernate(runtime.id));
+    Hibernated hibernated;
+    auto& [machine, runtime, controller] = hibernated;
     auto start = controller.start(machine.spec, {});
     ASSERT_TRUE(eventually([&] { return controller.virtualMachine(runtime.id) != nullptr; }));
     auto& hear = controller.virtualMachine(runtime.id)->onStateChange;
@@ -744,11 +749,8 @@ TEST(HungProcess, hasStartedOnceItsGuestGoesOn) {
 }
 
 TEST(HungProcess, costsNoMemoryThatWasOnItsWayBack) {
-    const Machine machine;
-    Runtime runtime(machine);
-    auto& controller = runtime.controller;
-    await(controller.start(machine.spec, {}));
-    await(controller.hibernate(runtime.id));
+    Hibernated hibernated;
+    auto& [machine, runtime, controller] = hibernated;
     auto start = controller.start(machine.spec, {});
     ASSERT_TRUE(eventually([] { return signalQEMU(SIGSTOP); }));
     controller.shutdownGrace = 500ms;

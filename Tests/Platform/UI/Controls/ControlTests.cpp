@@ -389,6 +389,15 @@ TEST(Controls, ATextAreaGrowsWithItsLines) {
     EXPECT_GT(heightOf("words that are wrapped at the width of the field count as lines of their own, too"), two);
 }
 
+TEST(Controls, ATextAreaTakesWhateverAGuestHasPutOnTheClipboard) { // one endless word took minutes
+    Published<QString> notes;
+    Screen screen(TextArea("Notes", notes, {2, 5}).width(200));
+    const QString word(700'000, u'D');
+    QGuiApplication::clipboard()->setText(word);
+    screen.widget<QPlainTextEdit>("Notes")->paste();
+    EXPECT_TRUE(*notes == word);
+}
+
 TEST(Controls, TakeTheFontAndTheWidthThatAViewAsksFor) {
     Published<bool> on{true};
     Published<int> size{64};
