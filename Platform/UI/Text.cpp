@@ -136,9 +136,10 @@ class TextElement : public ElementOf<TextNode> {
         }
     }
 
-    // Lines broken at `width`, each at the origin: paint puts them in their place.
+    // Lines broken at `width`, each at the origin: paint puts them in their place. One more than `most` tells that
+    // there are others: for each line, Qt looks through all that is left of an endless word.
     void lay(QTextLayout& layout, const QString& text, const QFont& font, double width,
-             const QList<MarkedText::Part>& code) const {
+             const QList<MarkedText::Part>& code, int most = INT_MAX) const {
         layout.setText(text);
         layout.setFont(font);
         layout.setCacheEnabled(true);
@@ -151,8 +152,10 @@ class TextElement : public ElementOf<TextNode> {
             formats.append({int(at), int(length), codeFormat(text.mid(at, length), font)});
         if (!formats.isEmpty()) layout.setFormats(formats);
         layout.beginLayout();
-        for (auto line = layout.createLine(); line.isValid(); line = layout.createLine())
+        for (auto line = layout.createLine(); line.isValid(); line = layout.createLine()) {
             line.setLineWidth(std::isinf(width) ? 1e7 : width);
+            if (layout.lineCount() > most) break;
+        }
         layout.endLayout();
     }
 
@@ -227,7 +230,7 @@ class TextElement : public ElementOf<TextNode> {
         QString text = marked.text;
         text.replace('\n', QChar::LineSeparator);
         QTextLayout layout;
-        lay(layout, text, font, width, marked.code);
+        lay(layout, text, font, width, marked.code, limit);
         QStringList lines;
         QList<MarkedText::Part> code;
         qsizetype before = 0; // what stands in the lines above

@@ -73,6 +73,8 @@ TEST(Inspector, ShowsAMachineAtOnceHoweverMuchItsRecordHolds) {
     Inspector inspector({"A stranger's"}, [](VMStore::PersistedState& state) {
         VMMachineSpec& machine = state.machines[0];
         machine.distroLabel = QString(2'000'000, 'D');
+        const QString endless(30'000, 'D'); // each in a row took seconds
+        for (int i = 0; i < 30; ++i) machine.extraDisks.append({QUuid::createUuid(), endless, endless, 32});
         for (int i = 0; i < 3000; ++i) {
             machine.tags << QString::number(i);
             machine.portForwards.append({.id = QUuid::createUuid(), .hostPort = quint16(i), .guestPort = 80});
