@@ -381,6 +381,21 @@ private:
     std::unique_ptr<archive, int (*)(archive*)> m_archive{archive_read_new(), archive_read_free};
 };
 
+// Whatever is shown of a record but its notes was typed in a field of one line, which takes no more. Some megabytes
+// would hold up each window that asks about a snapshot by its name.
+QJsonValue asTyped(const QJsonValue& value) {
+    constexpr qsizetype mostTyped = 32'767;
+    if (value.isString()) return value.toString().left(mostTyped);
+    if (value.isArray()) {
+        QJsonArray parts;
+        for (const QJsonValue& part : value.toArray()) parts.append(asTyped(part));
+        return parts;
+    }
+    QJsonObject record = value.toObject();
+    for (auto field = record.begin(); field != record.end(); ++field) field.value() = asTyped(field.value());
+    return value.isObject() ? record : value;
+}
+
 // The record inside an archive. Another version may have written it, as with the inventory, or a fault of its drive:
 // what can't be read costs its own field. Without the rest the machine's other files would be lost to it.
 Imported readManifest(const QString& path, VMMachineSpec usual) {
@@ -413,6 +428,8 @@ Imported readManifest(const QString& path, VMMachineSpec usual) {
             if (key != u"id" && key != u"bundlePath") guessed << key; // which are new ones anyway
         }
     }
+    for (auto field = stored.begin(); field != stored.end(); ++field)
+        if (field.key() != u"notes") field.value() = asTyped(field.value());
     Json::StoredDocument document;
     Imported imported{.machine = document.read<VMMachineSpec>(Json::document(stored, false)),
                       .isGuessed = !guessed.isEmpty()};

@@ -203,6 +203,20 @@ TEST(BundleArchive, TextsThatNobodyCanReadCostNothingElse) { // each search woul
     }
 }
 
+TEST(BundleArchive, NamesThatNobodyCouldTypeAreShortened) { // a question about such a snapshot took minutes
+    const Archived machine;
+    VMMachineSpec spec = machine.spec;
+    const QString endless(7'000'000, u'D');
+    spec.snapshots[0].name = endless;
+    spec.nbdDisks.append({.id = QUuid::createUuid(), .name = endless, .nbdURL = "nbd://nas.example/data"});
+    Engine::exportBundleArchive(machine.claim(Use::exporting), spec, machine.archive());
+    const VMMachineSpec there = Engine::importBundleArchive(machine.archive(), machine.root()).machine;
+    EXPECT_EQ(there.extraDisks, spec.extraDisks);
+    EXPECT_EQ(there.snapshots[0].diskCloneFilename, spec.snapshots[0].diskCloneFilename);
+    EXPECT_TRUE(endless.startsWith(there.snapshots[0].name) && endless.startsWith(there.nbdDisks[0].name));
+    EXPECT_LT(there.snapshots[0].name.size() + there.nbdDisks[0].name.size(), 100'000);
+}
+
 TEST(BundleArchive, HostileOnesLeaveNoTrace) {
     const struct {
         const char *make, *problem;
