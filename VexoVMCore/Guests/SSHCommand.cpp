@@ -1,10 +1,12 @@
 #include "VexoVMCore/Guests/SSHCommand.h"
 #include "Platform/Foundation/Callbacks.h"
 #include "Platform/Foundation/OwnFiles.h"
+#include "Platform/Network/GuestOrigin.h"
 #include "VexoKit/Host/ShellQuoted.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Guests/GuestFiles.h"
+#include <QHostAddress>
 #include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
@@ -33,7 +35,11 @@ static QStringList unattended(const Login& login) {
                         "-o", "UserKnownHostsFile=/dev/null",
                         "-o", "LogLevel=ERROR",
                         "-o", "SendEnv=LANG LC_*"};
-    const auto settings = VexoProcessRunner::run(ssh, QStringList{"-G"} + destination(login), {.keptStdout = 1 << 20});
+    // The way into a guest is an address of this computer: what the user has told ssh about localhost holds there too.
+    QStringList question{"-G"};
+    if (login.target.host == QHostAddress(Platform::GuestOrigin::entrance).toString())
+        question += {"-o", "HostName=127.0.0.1", "-o", "CanonicalizeHostname=always"};
+    const auto settings = VexoProcessRunner::run(ssh, question + destination(login), {.keptStdout = 1 << 20});
     for (const QString& line : settings.stdoutString().split(u'\n'))
         if (const QString key = line.section(u' ', 0, 0); taken.contains(key))
             options << "-o" << key + u"=\""_s + line.section(u' ', 1) + u'"';
