@@ -67,7 +67,7 @@ QString check(const QString& card) {
     static const QRegularExpression special(uR"(([\\"]))"_s);
     const QString script = checkingScript().replace(special, uR"(\\1)"_s).replace(u'%', u"%%"_s);
     // The script may be gone, or be on another computer that has the same configuration.
-    return uR"(/bin/bash -c '[ ! -e "$0" ] || . "$0"' "%1" %I %K %2 %h %r %p %n)"_s.arg(script, card);
+    return uR"(/bin/bash -c '[ ! -e "$0" ] || . "$0"' "%1" %I %K %2 %h %r %p %n %H %t)"_s.arg(script, card);
 }
 
 Line run(const Login& login, const QString& command) {

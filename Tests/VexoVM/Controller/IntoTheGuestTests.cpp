@@ -94,7 +94,7 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
 
     const QString config = VMSSHConfigSyncEngine::defaultSSHConfigURL(), alias = "çalışma-kutusu.vexovm";
     ASSERT_TRUE(eventually([&] { return guests.syncedSSHAliases->contains(alias); }));
-    EXPECT_EQ(runCommand("ssh", {"-F", config, alias, "whoami"}).output, "vexo");
+    EXPECT_EQ(runCommand("ssh", {"-F", config, "-o", "StrictHostKeyChecking=yes", alias, "whoami"}).output, "vexo");
 
     // A guest can lead its logins on. Then the computer that answers has another card than the guest.
     auto elsewhere = await(Platform::GuestNetwork::reach(id, {}, VMGuestSSHExecEngine::sshPort));

@@ -1,9 +1,17 @@
 # Asked by ssh before it logs in to a guest: is this host key the guest's? A guest can lead a connection on to another
 # computer that admits the same login, and what was meant for the guest would happen there. So whoever has the key says,
 # by a login of its own, which network cards they have.
-reason=$1 key=$2 card=$3 host=$4 user=$5 port=$6 name=$7
+reason=$1 key=$2 card=$3 host=$4 user=$5 port=$6 name=$7 sought=$8 type=$9
 known=${0%/*}/known-guests
-[ "$reason" = ORDER ] || grep -qsxF "$card $key" "$known" && exit
+
+# Some people have ssh admit only keys that it knows.
+vouch() {
+    echo "$sought $type $key"
+    exit 0
+}
+
+[ "$reason" = ORDER ] && exit
+grep -qsxF "$card $key" "$known" && vouch
 
 # It logs in as that ssh was told to, which may have got options before and after the host's name.
 mapfile -d '' -t words <"/proc/$PPID/cmdline"
@@ -42,7 +50,7 @@ case $? in
         # A guest may have a new key for each login.
         [ "$(grep -s "^$card " "$known" | wc -l)" -lt 20 ] || sed -i "/^$card /d" "$known" 2>/dev/null
         echo "$card $key" 2>/dev/null >>"$known"
-        exit 0
+        vouch
     fi
     [[ $said =~ (:[0-9a-f]{2}){3}: ]] || exit 0 # it can't tell
     ;;
