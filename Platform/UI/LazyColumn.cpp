@@ -103,10 +103,12 @@ class LazyColumnElement : public ElementOf<LazyNode>, private LazyElement {
             m_first = first;
             m_last = last;
             std::vector<NodePtr> rows;
-            const auto focused = focusedRow(); // stays, wherever it is
-            if (focused >= 0 && focused < first) rows.push_back(row(focused));
-            for (auto i = first; i < last; ++i) rows.push_back(row(i));
-            if (focused >= last) rows.push_back(row(focused));
+            const auto focused = focusedRow(); // stays, wherever it is, and so does what Tab leads to from anywhere
+            for (qsizetype i = 0; i < m_keys.size(); ++i) {
+                const bool isEnd = i == 0 || i == m_keys.size() - 1;
+                const bool isNearFocus = focused >= 0 && std::abs(i - focused) <= 1;
+                if (isEnd || isNearFocus || (i >= first && i < last)) rows.push_back(row(i));
+            }
             const double before = total(), above = top(first);
             setChildren(rows);
             learnHeights(width());

@@ -1,3 +1,4 @@
+#include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Controls/TextField.h"
 #include "Platform/UI/Scroll.h"
 #include "Tests/Platform/UI/Screen.h"
@@ -80,6 +81,20 @@ TEST(Scroll, BuildsOnlyRowsInSightAndFindsTheOthers) {
     screen.root.resize(screen.root.width(), 2000);
     screen.settle();
     EXPECT_TRUE(screen.shows("Row 60"));
+}
+
+TEST(Scroll, TabLeavesOutNoRowOfALongList) {
+    const auto row = [](int i) { return Button(QString("Row %1").arg(i), [] {}); };
+    Screen screen(Column(0, {Button("Before", [] {}), Scroll(LazyColumn(4, numbers(500), itself, row))}), {300, 400});
+    const auto isAt = [&](const char* name) { return screen.shows(name) && screen.widget(name)->hasFocus(); };
+    screen.widget("Before")->setFocus();
+    screen.key(Qt::Key_Backtab);
+    EXPECT_TRUE(isAt("Row 499"));
+    screen.key(Qt::Key_Backtab);
+    EXPECT_TRUE(isAt("Row 498"));
+    screen.scroll({100, 300}, -9000); // to look at others
+    screen.key(Qt::Key_Backtab);
+    EXPECT_TRUE(isAt("Row 497"));
 }
 
 TEST(Scroll, ShowsRowsWithEqualKeysToo) {
