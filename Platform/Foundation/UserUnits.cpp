@@ -1,4 +1,5 @@
 #include "Platform/Foundation/UserUnits.h"
+#include "Platform/Foundation/Files.h"
 #include <systemd/sd-bus.h>
 #include <unistd.h>
 
@@ -28,7 +29,20 @@ QString UserUnits::ofThisProgram() {
     return unit;
 }
 
+bool UserUnits::isLimited(const QString& root) {
+    QByteArray group = Files::contents(root + "/proc/self/cgroup").trimmed();
+    group.remove(0, group.lastIndexOf("0::/") + 3);
+    // Up to what also holds the units that we make.
+    for (; group.contains(".service/") && !group.endsWith("/app.slice"); group.truncate(group.lastIndexOf('/')))
+        for (const char* limit : {"cpu.max", "cpuset.cpus", "io.max", "memory.high", "memory.max"}) {
+            const QByteArray value = Files::contents(root + "/sys/fs/cgroup" + group + '/' + limit).trimmed();
+            if (!value.isEmpty() && !value.startsWith("max")) return true;
+        }
+    return false;
+}
+
 void UserUnits::make(const QString& name, qint64 process) {
+    if (isLimited()) return;
     ask("StartTransientUnit", nullptr, "ssa(sv)a(sa(sv))", qPrintable(name), "fail", 3, //
         "PIDs", "au", 1, quint32(process),                                              //
         "TimeoutStopUSec", "t", UINT64_MAX,                                             // it ends in its own time

@@ -5,8 +5,10 @@
 // end all that is in the same unit. All of these wait for it.
 namespace Platform::UserUnits {
 
-void reload();                                  // after a change of their files
-QString ofThisProgram();                        // nothing without such a systemd, or outside of its units, as over SSH
-void make(const QString& name, qint64 process); // which moves there
+void reload();           // after a change of their files
+QString ofThisProgram(); // nothing without such a systemd, or outside of its units, as over SSH
+// Whether somebody has limited what all programs in this one's unit may take together.
+bool isLimited(const QString& root = {});
+void make(const QString& name, qint64 process); // which moves there, unless it would escape such limits
 
 } // namespace Platform::UserUnits
