@@ -1,4 +1,5 @@
 #include "Platform/UI/Controls/TextField.h"
+#include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/TaskOwner.h"
 #include "Platform/UI/Controls/ControlSize.h"
 #include "Platform/UI/Controls/MenuStyle.h"
@@ -9,6 +10,7 @@
 #include <QContextMenuEvent>
 #include <QLineEdit>
 #include <QMenu>
+#include <QMimeData>
 #include <QPlainTextEdit>
 #include <QScopedValueRollback>
 #include <QScrollBar>
@@ -254,8 +256,11 @@ protected:
         QPlainTextEdit::keyPressEvent(event);
     }
     void insertFromMimeData(const QMimeData* pasted) override { // a guest may have filled the clipboard
-        if (wrapping(pasted->text()) == QTextOption::WrapAnywhere) setWordWrapMode(QTextOption::WrapAnywhere);
-        QPlainTextEdit::insertFromMimeData(pasted);
+        if (!pasted->hasText()) return;
+        QMimeData readable;
+        readable.setText(Platform::withFewAccentsOnALetter(pasted->text()));
+        if (wrapping(readable.text()) == QTextOption::WrapAnywhere) setWordWrapMode(QTextOption::WrapAnywhere);
+        QPlainTextEdit::insertFromMimeData(&readable);
     }
     void focusInEvent(QFocusEvent* event) override {
         QPlainTextEdit::focusInEvent(event);
