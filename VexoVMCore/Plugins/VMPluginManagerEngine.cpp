@@ -76,9 +76,11 @@ QList<VMInstalledPlugin> VMPluginManagerEngine::loadInstalledPlugins() {
 
 void VMPluginManagerEngine::install(const VMPluginManifest& manifest) {
     manifest.check();
-    const QString folder = folderOf(manifest.id);
+    const QString folder = folderOf(manifest.id), file = folder + "/plugin.json";
+    const QByteArray bytes = Json::write(manifest);
+    mustBeReadable(file, bytes); // it may be longer than the one that it comes from
     Platform::Files::makeFolder(folder);
-    OwnFiles::replace(folder + "/plugin.json", Json::write(manifest));
+    OwnFiles::replace(file, bytes);
 }
 
 void VMPluginManagerEngine::followCatalog() {

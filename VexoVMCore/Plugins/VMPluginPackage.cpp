@@ -69,6 +69,12 @@ void PluginFiles::moveIn() {
     }
 }
 
+void mustBeReadable(const QString& path, const QByteArray& manifest) {
+    if (manifest.size() > largestManifest)
+        throw Platform::Files::Error(path,
+                                     vexoText("plugin.json is larger than 1 MiB.", "plugin.json 1 MiB'den büyük."));
+}
+
 VMPluginManifest readPluginPackage(const QString& path) {
     const bool isThere = Platform::isThere(path);
     const QString place = isThere && QFileInfo(path).isDir() ? path + "/plugin.json" : path;
@@ -76,9 +82,7 @@ VMPluginManifest readPluginPackage(const QString& path) {
         throw Platform::Files::Error(path, vexoText("No plugin.json was found.", "plugin.json bulunamadı."));
     const auto file = Platform::GuestGround::openFile(place);
     const QByteArray bytes = file->peek(2) == "PK" ? manifestInZip(place) : file->read(largestManifest + 1);
-    if (bytes.size() > largestManifest)
-        throw Platform::Files::Error(path,
-                                     vexoText("plugin.json is larger than 1 MiB.", "plugin.json 1 MiB'den büyük."));
+    mustBeReadable(path, bytes);
     try {
         auto manifest = Json::read<VMPluginManifest>(bytes);
         if (manifest.webUIURL.value_or(QString()).isEmpty()) manifest.webUIURL.reset();

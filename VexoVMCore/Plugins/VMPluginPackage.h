@@ -4,6 +4,8 @@
 
 // The checked manifest of a folder, a plugin.json or a ZIP. Throws.
 VMPluginManifest readPluginPackage(const QString& path);
+// Throws where that would refuse it for its size.
+void mustBeReadable(const QString& path, const QByteArray& manifest);
 
 // What else a folder or a ZIP brings to an installed plug-in: its program may need it. Links stay behind. All of it
 // blocks and throws.

@@ -91,6 +91,9 @@ TEST_F(Plugins, UnfitPackagesAreRefused) {
              "configFields": [{"key": "k", "kind": "secret"}]})",
          "in its environment"},
         {R"({"id": "a", "name": "N"})" + QByteArray(1 << 20, ' '), "1 MiB"},
+        {R"({"id": "a", "name": "N", "hostCommand": {"program": "x", "arguments": [)" + // longer once it is stored
+             QByteArray(R"("",)").repeated(150'000) + R"("end"]}})",
+         "1 MiB"},
         {"PK nothing", "no readable plugin.json"}};
     TestStudio studio;
     for (const auto& [bytes, problem] : cases) {
