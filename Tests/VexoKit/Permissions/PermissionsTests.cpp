@@ -83,7 +83,8 @@ TEST(LaunchAtLogin, LeavesTheUnitOfTheProgramThatStartedIt) {
     const QString name = qApp->applicationName();
     for (const QString& own : {"app-" + name + "@1.service", "app-gnome-" + name + "-1.scope", QString("mine.service")})
         EXPECT_EQ(unitsMadeFrom(own.toUtf8()), QStringList());
-    for (const char* others : {"app-org.kde.konsole@1.service", "tmux-spawn-1.scope", "dbus.service"})
+    for (const char* others :
+         {"app-org.kde.konsole@1.service", "tmux-spawn-1.scope", "gnome-terminal-server.service", "dbus.service"})
         EXPECT_EQ(unitsMadeFrom(others),
                   QStringList(QStringLiteral("app-%1-%2.scope").arg(name).arg(qApp->applicationPid())));
 }
