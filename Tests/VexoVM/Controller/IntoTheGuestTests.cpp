@@ -95,6 +95,10 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     const QString config = VMSSHConfigSyncEngine::defaultSSHConfigURL(), alias = "çalışma-kutusu.vexovm";
     ASSERT_TRUE(eventually([&] { return guests.syncedSSHAliases->contains(alias); }));
     EXPECT_EQ(runCommand("ssh", {"-F", config, "-o", "StrictHostKeyChecking=yes", alias, "whoami"}).output, "vexo");
+    output("sudo sh -c 'ssh-keygen -qN \"\" -f /ca; ssh-keygen -qs /ca -hI guest /key.pub; "
+           "echo HostCertificate /key-cert.pub >>/etc/ssh/sshd_config; kill -HUP $(cat /run/sshd.pid)'");
+    const QString certified = "HostKeyAlgorithms=ssh-ed25519-cert-v01@openssh.com";
+    EXPECT_TRUE(eventually([&] { return runCommand("ssh", {"-F", config, "-o", certified, alias, "true"}).ok; }));
 
     // A guest can lead its logins on. Then the computer that answers has another card than the guest.
     auto elsewhere = await(Platform::GuestNetwork::reach(id, {}, VMGuestSSHExecEngine::sshPort));

@@ -4,9 +4,9 @@
 reason=$1 key=$2 card=$3 host=$4 user=$5 port=$6 name=$7 sought=$8 type=$9
 known=${0%/*}/known-guests
 
-# Some people have ssh admit only keys that it knows.
+# Some people have ssh admit only keys that it knows. A certificate holds a key that ssh would take for another one.
 vouch() {
-    echo "$sought $type $key"
+    [[ $type = *-cert-* ]] || echo "$sought $type $key"
     exit 0
 }
 
