@@ -113,7 +113,8 @@ private:
 static void reachGuestsWithoutProxy() {
     const QByteArray guests = QHostAddress(Platform::GuestOrigin::entrance).toString().toLatin1();
     for (const char* name : {"no_proxy", "NO_PROXY"})
-        if (const QByteArray hosts = qgetenv(name); hosts.contains("127.0.0.1")) qputenv(name, hosts + ',' + guests);
+        if (const QByteArray hosts = qgetenv(name); hosts.contains("127.0.0.1") && !hosts.contains(guests))
+            qputenv(name, hosts + ',' + guests);
 }
 
 int main(int argc, char** argv) {
