@@ -44,17 +44,17 @@ struct CreationSheet : testing::Test {
         screen.settle();
     }
     // By keyboard, which also scrolls it into sight.
-    QWidget* tabTo(const QString& words) {
+    QWidget* tabTo(const QString& words, Qt::Key direction = Qt::Key_Tab) {
         for (int presses = 0; presses < 120; ++presses) {
-            screen.key(Qt::Key_Tab);
+            screen.key(direction);
             auto* focused = screen.front().focusWidget();
             if (focused && focused->accessibleName().contains(words)) return focused;
         }
         ADD_FAILURE() << "Tab never reaches " << words.toStdString();
         return nullptr;
     }
-    void press(const QString& words) {
-        if (tabTo(words)) screen.key(Qt::Key_Space);
+    void press(const QString& words, Qt::Key direction = Qt::Key_Tab) {
+        if (tabTo(words, direction)) screen.key(Qt::Key_Space);
     }
     VMMachineSpec created() {
         EXPECT_TRUE(screen.waitFor([&] { return !*studio->isCreationSheetPresented; })) << studio.error().toStdString();
@@ -439,7 +439,7 @@ TEST_F(CreationSheet, ALargeLibraryBuildsOnlyTheChipsInSight) {
     EXPECT_TRUE(screen.shows("/images/4999.img") && screen.shows("INSTALLER MEDIA"));
     press("Import .img directly");
     EXPECT_TRUE(screen.shows("BOOT DISK IMPORT"));
-    press("Clear image");
+    press("Clear image", Qt::Key_Backtab); // it stands before the thousands
     EXPECT_TRUE(screen.shows("None yet"));
 }
 
