@@ -10,7 +10,7 @@ constexpr in_addr_t network = 0x7F400000, mask = 0xFFFF0000; // 127.64.0.0/16
 
 // Where this host's ports into guests are. Browsers send the logins of all that is at localhost to each port there, and
 // a guest's page would find its own. Some systems call this computer's name 127.0.0.2.
-constexpr in_addr_t entrance = 0x7F000003; // 127.0.0.3
+constexpr char entrance[] = "127.0.0.3";
 
 inline bool includes(const sockaddr* peer) {
     in_addr_t address = 0;

@@ -108,7 +108,7 @@ QCoro::Task<quint16> NetworkLink::forward(quint16 port) {
     const auto human = [this](const QString& line) {
         return m_process.command(u"human-monitor-command"_s, {{"command-line", line}});
     };
-    const QString near = QHostAddress(GuestOrigin::entrance).toString(), address = m_used;
+    const QString near = QString::fromLatin1(GuestOrigin::entrance), address = m_used;
     const auto close = [&](quint16 local) {
         return human(u"hostfwd_remove %1 tcp:%2:%3"_s.arg(m_options.name, near).arg(local));
     };

@@ -28,7 +28,6 @@
 #include "VexoVMCore/Machines/VMStore.h"
 #include <QApplication>
 #include <QDir>
-#include <QHostAddress>
 #include <QMessageBox>
 #include <QRegularExpression>
 #include <QSessionManager>
@@ -111,7 +110,7 @@ private:
 
 // Programs that reach this computer itself without its proxy, as a remote-desktop client does, reach guests so too.
 static void reachGuestsWithoutProxy() {
-    const QByteArray guests = QHostAddress(Platform::GuestOrigin::entrance).toString().toLatin1();
+    const QByteArray guests = Platform::GuestOrigin::entrance;
     for (const char* name : {"no_proxy", "NO_PROXY"})
         if (const QByteArray hosts = qgetenv(name); hosts.contains("127.0.0.1") && !hosts.contains(guests))
             qputenv(name, hosts + ',' + guests);

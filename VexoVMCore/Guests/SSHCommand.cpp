@@ -6,7 +6,6 @@
 #include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Guests/GuestFiles.h"
-#include <QHostAddress>
 #include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
@@ -37,7 +36,7 @@ static QStringList unattended(const Login& login) {
                         "-o", "SendEnv=LANG LC_*"};
     // The way into a guest is an address of this computer: what the user has told ssh about localhost holds there too.
     QStringList question{"-G"};
-    if (login.target.host == QHostAddress(Platform::GuestOrigin::entrance).toString())
+    if (login.target.host == QLatin1StringView(Platform::GuestOrigin::entrance))
         question += {"-o", "HostName=127.0.0.1", "-o", "CanonicalizeHostname=always"};
     const auto settings = VexoProcessRunner::run(ssh, question + destination(login), {.keptStdout = 1 << 20});
     for (const QString& line : settings.stdoutString().split(u'\n'))

@@ -63,6 +63,12 @@ struct Archived : Machine {
     }
 };
 
+VMMachineSpec arrived(const Machine& machine) {
+    const QString archive = machine.folder.filePath("a.vexovm.tar.gz");
+    Engine::exportBundleArchive(machine.claim(), machine.spec, archive);
+    return Engine::importBundleArchive(archive, machine.root()).machine;
+}
+
 TEST(BundleArchive, BringsEveryByteToAMachineOfItsOwn) {
     const Archived machine;
     machine.save();
@@ -193,9 +199,7 @@ TEST(BundleArchive, TextsThatNobodyCanReadCostNothingElse) { // each search woul
         Machine machine;
         machine.spec.notes = notes;
         machine.spec.tags = tags;
-        const QString archive = machine.folder.filePath(QStringLiteral("a.vexovm.tar.gz"));
-        Engine::exportBundleArchive(machine.claim(), machine.spec, archive);
-        const VMMachineSpec there = Engine::importBundleArchive(archive, machine.root()).machine;
+        const VMMachineSpec there = arrived(machine);
         EXPECT_EQ(there.extraDisks, machine.spec.extraDisks);
         EXPECT_EQ(there.notes.startsWith("Log in as dev."), notes.size() < 100);
         EXPECT_EQ(there.tags, tags.size() == 1 ? tags : QStringList());
@@ -221,10 +225,8 @@ TEST(BundleArchive, NotesHaveNoEndlessAccents) { // the windows stood still at e
     const QString honest = "Für 👩🏽‍👩🏽‍👧🏽‍👦🏽: שָׁלוֹם, हिन्दी\n";
     for (const char* part : {"\u05bc\u05b7", "\u0301\u200d", "\U0001d165"}) {
         Machine machine;
-        const QString archive = machine.folder.filePath("a.vexovm.tar.gz");
         machine.spec.notes = honest.repeated(9) + QString(part).repeated(300'000);
-        Engine::exportBundleArchive(machine.claim(), machine.spec, archive);
-        const QString notes = Engine::importBundleArchive(archive, machine.root()).machine.notes;
+        const QString notes = arrived(machine).notes;
         EXPECT_TRUE(notes.startsWith(honest.repeated(9))) << notes.toStdString();
         EXPECT_LT(notes.size(), 1000);
     }
