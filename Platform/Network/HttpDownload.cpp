@@ -164,6 +164,7 @@ QCoro::Task<> receive(Request request, QString path, Progress progress) {
     qint64 total = stream->expectedSize() < 0 ? -1 : received + stream->expectedSize();
     if (goesOn) total = qMax(total, head.headers.value("content-range").split('/').last().toLongLong());
     co_await inBackground(&Part::promiseRoom, part, qMax(stream->expectedSize(), 0));
+    const auto lastReport = qScopeGuard([&] { progress(received, total); }); // also of one that breaks off
     for (QDeadlineTimer nextReport;;) {
         if (nextReport.hasExpired()) {
             progress(received, total);
@@ -174,7 +175,6 @@ QCoro::Task<> receive(Request request, QString path, Progress progress) {
         co_await inBackground(&Part::write, part, bytes);
         received += bytes.size();
     }
-    progress(received, total);
     if (received < total) // some send less than they were asked for
         throw Error(Error::Kind::unreachable,
                     translated("The server %1 ended the transfer early.").arg(head.url.host()));
