@@ -1,8 +1,12 @@
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Foundation/Callbacks.h"
 #include <QAbstractEventDispatcher>
+#include <QCoroTimer>
+#include <QDeadlineTimer>
 #include <QTimer>
 #include <future>
+
+using namespace std::chrono_literals;
 
 namespace Platform {
 
@@ -65,6 +69,15 @@ QCoro::Task<> withTimeout(QCoro::Task<> task, std::chrono::milliseconds limit) {
     }
     if (!race->hasEnded) throw TimedOut();
     if (race->thrown) std::rethrow_exception(race->thrown);
+}
+
+QCoro::Task<bool> until(const TaskOwner& owner, std::chrono::milliseconds limit, std::function<bool()> condition) {
+    const QDeadlineTimer deadline(limit);
+    for (auto pause = 5ms; !condition(); pause = std::min(2 * pause, 100ms)) {
+        if (deadline.hasExpired()) co_return false;
+        co_await QCoro::sleepFor(pause);
+    }
+    co_return true;
 }
 
 QCoro::Task<std::shared_ptr<void>> Turns::next() {

@@ -119,6 +119,13 @@ private:
     std::coroutine_handle<> m_waiting;
 };
 
+// Waits for what nobody announces, and says whether it came true within the limit. The condition is asked at once, then
+// ever more rarely, on this thread and never after the owner's end.
+//
+//   if (!co_await until(*this, 90s, [&] { return gateway->isBootstrapped || token.stop_requested(); })) throw ...;
+constexpr auto withoutLimit = std::chrono::milliseconds::max();
+QCoro::Task<bool> until(const TaskOwner& owner, std::chrono::milliseconds limit, std::function<bool()> condition);
+
 // Lets one task at a time through, in the order in which they came:
 //
 //   const auto turn = co_await m_turns.next(); // until it goes out of scope

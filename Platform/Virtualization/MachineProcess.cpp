@@ -1,7 +1,7 @@
 #include "Platform/Virtualization/MachineProcess.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "Platform/Virtualization/MachineArguments.h"
-#include "Platform/Virtualization/SharedFolderDevice.h"
+#include "Platform/Virtualization/SharedFolders/SharedFolderDevice.h"
 #include "Platform/Virtualization/SocketPair.h"
 #include <QCoroTimer>
 #include <QDeadlineTimer>

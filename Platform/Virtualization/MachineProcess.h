@@ -1,9 +1,9 @@
 #pragma once
-#include "Platform/Virtualization/ClipboardPort.h"
-#include "Platform/Virtualization/GuestMemory.h"
+#include "Platform/Virtualization/Memory/GuestMemory.h"
 #include "Platform/Virtualization/QemuProcess.h"
-#include "Platform/Virtualization/ScreenConnection.h"
-#include "Platform/Virtualization/SharedFileSystem.h"
+#include "Platform/Virtualization/Screen/ClipboardPort.h"
+#include "Platform/Virtualization/Screen/ScreenConnection.h"
+#include "Platform/Virtualization/SharedFolders/SharedFileSystem.h"
 #include <QLocalSocket>
 
 namespace Platform {

@@ -2,8 +2,8 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/HostMemory.h"
 #include "Platform/Foundation/UserUnits.h"
-#include "Platform/Virtualization/GuestWall.h"
 #include "Platform/Virtualization/MachineArguments.h"
+#include "Platform/Virtualization/Network/GuestWall.h"
 #include "Platform/Virtualization/SocketPair.h"
 #include <QDeadlineTimer>
 #include <csignal>

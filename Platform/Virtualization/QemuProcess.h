@@ -1,7 +1,7 @@
 #pragma once
 #include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Virtualization/MonitorConnection.h"
-#include "Platform/Virtualization/NetworkLink.h"
+#include "Platform/Virtualization/Network/NetworkLink.h"
 
 namespace Platform {
 

@@ -1,10 +1,10 @@
 #include "Platform/Virtualization/VirtualMachine.h"
 #include "Platform/Virtualization/Firmware.h"
-#include "Platform/Virtualization/GuestDisplay.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/MachineProcess.h"
-#include "Platform/Virtualization/SavedState.h"
+#include "Platform/Virtualization/Memory/SavedState.h"
+#include "Platform/Virtualization/Screen/GuestDisplay.h"
 #include <QCoroTimer>
 
 namespace Platform {

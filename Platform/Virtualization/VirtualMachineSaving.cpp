@@ -1,7 +1,7 @@
 // How a machine's memory goes to a file, and comes back.
 #include "Platform/Foundation/HostMemory.h"
 #include "Platform/Virtualization/MachineProcess.h"
-#include "Platform/Virtualization/SavedState.h"
+#include "Platform/Virtualization/Memory/SavedState.h"
 #include "Platform/Virtualization/VirtualMachine.h"
 #include <QFileInfo>
 #include <QTemporaryFile>

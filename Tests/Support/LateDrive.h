@@ -1,6 +1,6 @@
 #pragma once
 #include "Platform/Foundation/Descriptor.h"
-#include "Platform/Virtualization/SharedFileSystem.h"
+#include "Platform/Virtualization/SharedFolders/SharedFileSystem.h"
 #include <QTemporaryDir>
 #include <cstring>
 #include <fcntl.h>

@@ -1,5 +1,5 @@
 #pragma once
-#include "Platform/Virtualization/GuestNetwork.h"
+#include "Platform/Virtualization/Network/GuestNetwork.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Checkout.h"
 #include "Tests/Support/Command.h"

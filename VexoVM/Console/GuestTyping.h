@@ -1,5 +1,5 @@
 #pragma once
-#include "Platform/Virtualization/GuestDisplay.h"
+#include "Platform/Virtualization/Screen/GuestDisplay.h"
 #include <QFuture>
 #include <QPromise>
 #include <QTimer>

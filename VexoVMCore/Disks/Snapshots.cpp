@@ -1,7 +1,7 @@
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/OwnFiles.h"
-#include "Platform/Virtualization/SavedState.h"
+#include "Platform/Virtualization/Memory/SavedState.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/AutomaticSnapshots.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"

@@ -1,6 +1,6 @@
 #pragma once
 #include "Platform/Network/TcpRelay.h"
-#include "Platform/Virtualization/GuestNetwork.h"
+#include "Platform/Virtualization/Network/GuestNetwork.h"
 
 // How to reach a guest's port, as GuestNetwork::reach answers.
 using GuestReach =

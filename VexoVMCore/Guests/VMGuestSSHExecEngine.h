@@ -1,6 +1,6 @@
 #pragma once
 #include "Platform/Foundation/Error.h"
-#include "Platform/Virtualization/GuestNetwork.h"
+#include "Platform/Virtualization/Network/GuestNetwork.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Machines/VMGuestExecResult.h"

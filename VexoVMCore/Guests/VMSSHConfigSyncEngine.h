@@ -1,5 +1,5 @@
 #pragma once
-#include "Platform/Virtualization/GuestNetwork.h"
+#include "Platform/Virtualization/Network/GuestNetwork.h"
 
 struct VMMachineSpec;
 

@@ -1,5 +1,5 @@
 #include "VexoVMCore/Network/MachineNetwork.h"
-#include "Platform/Virtualization/GuestNetwork.h"
+#include "Platform/Virtualization/Network/GuestNetwork.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 

@@ -1,4 +1,4 @@
-#include "Platform/Virtualization/SharedFileSystem.h"
+#include "Platform/Virtualization/SharedFolders/SharedFileSystem.h"
 #include <QFile>
 #include <QTemporaryDir>
 #include <benchmark/benchmark.h>

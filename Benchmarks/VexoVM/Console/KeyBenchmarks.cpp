@@ -1,6 +1,6 @@
 // From a key to the changed picture: as a console hears of it and, beside that, by QEMU's VNC.
-#include "Platform/Virtualization/GuestDisplay.h"
 #include "Platform/Virtualization/QEMUPackages.h"
+#include "Platform/Virtualization/Screen/GuestDisplay.h"
 #include "Platform/Virtualization/VirtualMachine.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"

@@ -1,5 +1,5 @@
 #include "Platform/UI/Root.h"
-#include "Platform/Virtualization/ScreenConnection.h"
+#include "Platform/Virtualization/Screen/ScreenConnection.h"
 #include "Tests/Support/ScreenPeer.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "VexoVM/Console/ConsoleViews.h"

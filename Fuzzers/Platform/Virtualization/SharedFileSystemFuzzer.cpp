@@ -1,5 +1,5 @@
 #include "Fuzzers/Support/Fuzzer.h"
-#include "Platform/Virtualization/SharedFileSystem.h"
+#include "Platform/Virtualization/SharedFolders/SharedFileSystem.h"
 #include "Tests/Support/Bytes.h"
 #include <fcntl.h>
 #include <filesystem>

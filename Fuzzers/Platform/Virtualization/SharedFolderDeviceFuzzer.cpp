@@ -1,5 +1,5 @@
 #include "Fuzzers/Support/Fuzzer.h"
-#include "Tests/Platform/Virtualization/FolderDevicePeer.h"
+#include "Tests/Platform/Virtualization/SharedFolders/FolderDevicePeer.h"
 
 using namespace FolderDevicePeer;
 

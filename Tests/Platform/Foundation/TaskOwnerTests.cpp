@@ -82,3 +82,20 @@ TEST(TaskOwner, WhatChangedLastIsNotLookedAtOnceTheOwnerIsGone) {
     watcher.reset();
     EXPECT_TRUE(eventually([&] { return held.use_count() == 1; })) << "and the task ends";
 }
+
+TEST(TaskOwner, UntilAsksNothingMoreOnceTheOwnerIsGone) {
+    auto counter = std::make_unique<Counter>();
+    EXPECT_TRUE(await(until(*counter, 1min, [&] { return ++counter->count == 3; })));
+    EXPECT_FALSE(await(until(*counter, 20ms, [] { return false; })));
+
+    int asked = 0;
+    const auto held = std::make_shared<int>();
+    spawn([](Counter& counter, int& asked, std::shared_ptr<int>) -> QCoro::Task<> {
+        co_await until(counter, withoutLimit, [&] { return ++asked > 1000; });
+        ADD_FAILURE() << "who waits for it ends too";
+    }(*counter, asked, held));
+    counter.reset();
+    const int before = asked;
+    EXPECT_TRUE(eventually([&] { return held.use_count() == 1; }));
+    EXPECT_EQ(asked, before);
+}

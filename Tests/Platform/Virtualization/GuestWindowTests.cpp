@@ -1,4 +1,4 @@
-#include "Platform/Virtualization/GuestWall.h"
+#include "Platform/Virtualization/Network/GuestWall.h"
 #include "Tests/Support/Command.h"
 #include "Tests/Support/XServer.h"
 #include <QRegularExpression>

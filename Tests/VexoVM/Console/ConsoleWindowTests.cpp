@@ -1,4 +1,4 @@
-#include "Platform/Virtualization/ScreenConnection.h"
+#include "Platform/Virtualization/Screen/ScreenConnection.h"
 #include "Tests/Platform/UI/Screen.h"
 #include "Tests/Support/ScreenPeer.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"

@@ -1,4 +1,4 @@
-#include "Platform/Virtualization/SavedState.h"
+#include "Platform/Virtualization/Memory/SavedState.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/VexoVMCore/Disks/Machine.h"
 #include "VexoVMCore/Disks/SavedMemory.h"

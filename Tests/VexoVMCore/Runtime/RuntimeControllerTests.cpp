@@ -1,6 +1,6 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
-#include "Platform/Virtualization/GuestDisplay.h"
+#include "Platform/Virtualization/Screen/GuestDisplay.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/BusyDrive.h"
 #include "Tests/Support/Eventually.h"

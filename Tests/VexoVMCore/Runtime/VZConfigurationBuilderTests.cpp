@@ -3,7 +3,7 @@
 #include "Platform/Foundation/HostMemory.h"
 #include "Platform/Virtualization/Firmware.h"
 #include "Platform/Virtualization/MachineArguments.h"
-#include "Platform/Virtualization/SavedState.h"
+#include "Platform/Virtualization/Memory/SavedState.h"
 #include "Tests/Support/FailingLook.h"
 #include "Tests/VexoVMCore/Runtime/Machine.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"

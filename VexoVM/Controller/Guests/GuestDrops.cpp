@@ -106,7 +106,8 @@ Operation VMStudioGuests::dropThroughAgent(VMMachineSpec machine, QStringList pa
     });
     const std::chrono::seconds limit(std::min<qint64>(20 + bytes / slowBytesPerSecond, 120));
     const QString& name = machine.name;
-    const bool haveAllGone = co_await happensWithin(limit, [&] { return countWaiting(machine.id, items) == 0; });
+    const bool haveAllGone =
+        co_await Platform::until(*this, limit, [&] { return countWaiting(machine.id, items) == 0; });
     for (const VMDroppedItemRecord& item : items)
         if (const QString problem = m_awaitedItems.value(item.id); !problem.isEmpty()) throw Platform::Error(problem);
     if (haveAllGone) {

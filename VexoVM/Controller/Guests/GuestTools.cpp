@@ -7,7 +7,6 @@
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Guests/Tools/VMWindowsGuestToolsISOBuilder.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
-#include <QCoroTimer>
 
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
@@ -19,12 +18,6 @@ VMStudioGuests::Agent VMStudioGuests::agentFor(const VMMachineSpec& machine) {
                                        "Dosya köprüsü dinleyebileceği bir port bulamadı."));
     return {port, guestDropBridge.token(machine.id, machine.name), machine.name,
             MachineNetwork::hostAddress(machine).value_or(QString())};
-}
-
-QCoro::Task<bool> VMStudioGuests::happensWithin(std::chrono::seconds limit, std::function<bool()> condition) {
-    for (const QDeadlineTimer deadline(limit); !condition(); co_await QCoro::sleepFor(100ms))
-        if (deadline.hasExpired()) co_return false;
-    co_return true;
 }
 
 Operation VMStudioGuests::mountWindowsGuestToolsISO(QUuid id) {
@@ -48,7 +41,7 @@ Operation VMStudioGuests::installToolsOverSSH(VMMachineSpec machine) {
         installing);
     const auto progress = studio.work().showProgress(installing, machine.id);
     guestDropBridge.forgetAgent(machine.id); // the one that was replaced proves nothing
-    if (!co_await happensWithin(60s, [&] { return guestDropBridge.isAgentConnected(machine.id); }))
+    if (!co_await Platform::until(*this, 60s, [&] { return guestDropBridge.isAgentConnected(machine.id); }))
         throw Platform::Error(vexoText(
             "VexoTools was installed in '{0}' but doesn't reach this computer. It needs python3 and curl there.",
             "VexoTools '{0}' içine kuruldu ancak bu bilgisayara ulaşamıyor. Orada python3 ve curl gerekir.", {name}));

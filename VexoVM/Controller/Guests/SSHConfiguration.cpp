@@ -47,7 +47,7 @@ QCoro::Task<> VMStudioGuests::hasAlias(QUuid id) {
     };
     const auto hasAddress = [this, id] { return studio.status(id).guestIPAddress.has_value(); };
     constexpr auto patience = std::chrono::minutes(3);
-    co_await happensWithin(patience, [&] { return hasAddress() || !getsAlias(); }); // it may have no system
+    co_await Platform::until(*this, patience, [&] { return hasAddress() || !getsAlias(); }); // it may have no system
     if (!hasAddress() || !getsAlias()) co_return;
     co_await Platform::Failure::of(Platform::withTimeout(sshEndpoint(id), patience)); // others' entries don't wait
     co_await writeSSHConfig();

@@ -1,7 +1,7 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "Platform/Desktop/Display.h"
 #include "Platform/Foundation/Files.h"
-#include "Platform/Virtualization/GuestWall.h"
+#include "Platform/Virtualization/Network/GuestWall.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"

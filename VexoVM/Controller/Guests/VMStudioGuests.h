@@ -1,5 +1,5 @@
 #pragma once
-#include "Platform/Virtualization/GuestNetwork.h"
+#include "Platform/Virtualization/Network/GuestNetwork.h"
 #include "VexoVM/Controller/Guests/GuestClipboard.h"
 #include "VexoVM/Controller/Shared/VMStudioCapability.h"
 #include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeServer.h"
@@ -101,7 +101,6 @@ private:
 
     // GuestTools.cpp, GuestDrops.cpp
     Agent agentFor(const VMMachineSpec& machine); // throws unless the bridge listens
-    QCoro::Task<bool> happensWithin(std::chrono::seconds limit, std::function<bool()> condition);
     Operation installToolsOverSSH(VMMachineSpec machine);
     Operation attachToolsDisc(VMMachineSpec machine);
     Operation dropThroughAgent(VMMachineSpec machine, QStringList paths);

@@ -1,8 +1,8 @@
 #pragma once
 #include "Platform/Foundation/TaskOwner.h"
 #include "Platform/Foundation/Tasks.h"
-#include "Platform/Virtualization/AddressWatch.h"
-#include "Platform/Virtualization/GuestNetwork.h"
+#include "Platform/Virtualization/Network/AddressWatch.h"
+#include "Platform/Virtualization/Network/GuestNetwork.h"
 #include <QElapsedTimer>
 #include <QMap>
 #include <QTimer>

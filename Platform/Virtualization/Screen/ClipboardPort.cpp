@@ -1,4 +1,4 @@
-#include "Platform/Virtualization/ClipboardPort.h"
+#include "Platform/Virtualization/Screen/ClipboardPort.h"
 #include <QtEndian>
 
 namespace Platform {

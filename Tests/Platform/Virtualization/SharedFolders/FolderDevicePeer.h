@@ -1,5 +1,5 @@
 #pragma once
-#include "Platform/Virtualization/SharedFolderDevice.h"
+#include "Platform/Virtualization/SharedFolders/SharedFolderDevice.h"
 #include "Tests/Platform/Network/Sockets.h"
 #include "Tests/Support/Bytes.h"
 #include <sys/eventfd.h>

@@ -1,6 +1,6 @@
-#include "Platform/Virtualization/NetworkLink.h"
+#include "Platform/Virtualization/Network/NetworkLink.h"
 #include "Platform/Network/GuestOrigin.h"
-#include "Platform/Virtualization/GuestWall.h"
+#include "Platform/Virtualization/Network/GuestWall.h"
 #include "Platform/Virtualization/QemuProcess.h"
 #include "Platform/Virtualization/VirtualMachineError.h"
 #include <QCoroTimer>

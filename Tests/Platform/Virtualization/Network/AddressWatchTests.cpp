@@ -1,4 +1,4 @@
-#include "Platform/Virtualization/AddressWatch.h"
+#include "Platform/Virtualization/Network/AddressWatch.h"
 #include "Tests/Support/Eventually.h"
 #include <gtest/gtest.h>
 #include <unistd.h>

@@ -2,8 +2,8 @@
 #include "Platform/Foundation/NewFile.h"
 #include "Platform/Foundation/PromisedRoom.h"
 #include "Platform/Virtualization/GuestHost.h"
-#include "Platform/Virtualization/GuestMemory.h"
 #include "Platform/Virtualization/MachineConfiguration.h"
+#include "Platform/Virtualization/Memory/GuestMemory.h"
 #include <QList>
 #include <QString>
 #include <QStringList>

@@ -1,7 +1,7 @@
 #pragma once
 #include "Platform/Foundation/Descriptor.h"
-#include "Platform/Virtualization/FileProtocol.h"
 #include "Platform/Virtualization/MachineConfiguration.h"
+#include "Platform/Virtualization/SharedFolders/FileProtocol.h"
 #include <QHash>
 #include <atomic>
 #include <deque>

@@ -1,4 +1,4 @@
-#include "Platform/Virtualization/SharedFileSystem.h"
+#include "Platform/Virtualization/SharedFolders/SharedFileSystem.h"
 #include "Platform/Foundation/Callbacks.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include <sys/stat.h>

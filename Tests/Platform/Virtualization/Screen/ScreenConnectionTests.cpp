@@ -1,5 +1,5 @@
-#include "Platform/Virtualization/GuestDisplay.h"
-#include "Platform/Virtualization/ScreenConnection.h"
+#include "Platform/Virtualization/Screen/GuestDisplay.h"
+#include "Platform/Virtualization/Screen/ScreenConnection.h"
 #include "Tests/Support/Eventually.h"
 #include "Tests/Support/ScreenPeer.h"
 #include <gtest/gtest.h>

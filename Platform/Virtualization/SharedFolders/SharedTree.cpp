@@ -1,4 +1,4 @@
-#include "Platform/Virtualization/SharedTree.h"
+#include "Platform/Virtualization/SharedFolders/SharedTree.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/GuestGround.h"

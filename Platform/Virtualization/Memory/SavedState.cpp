@@ -1,9 +1,9 @@
-#include "Platform/Virtualization/SavedState.h"
+#include "Platform/Virtualization/Memory/SavedState.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
-#include "Platform/Virtualization/GuestNetwork.h"
 #include "Platform/Virtualization/MachineArguments.h"
+#include "Platform/Virtualization/Network/GuestNetwork.h"
 #include "Platform/Virtualization/VirtualMachineError.h"
 #include <QFile>
 #include <QFileInfo>

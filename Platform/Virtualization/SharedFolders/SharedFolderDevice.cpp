@@ -1,4 +1,4 @@
-#include "Platform/Virtualization/SharedFolderDevice.h"
+#include "Platform/Virtualization/SharedFolders/SharedFolderDevice.h"
 #include "Platform/Foundation/Callbacks.h"
 #include <QDeadlineTimer>
 #include <atomic>

@@ -1,4 +1,4 @@
-#include "Platform/Virtualization/GuestMemory.h"
+#include "Platform/Virtualization/Memory/GuestMemory.h"
 #include "Platform/Foundation/Error.h"
 #include "Platform/Foundation/Tasks.h"
 #include <atomic>

@@ -1,6 +1,6 @@
-#include "Platform/Virtualization/AddressWatch.h"
+#include "Platform/Virtualization/Network/AddressWatch.h"
 #include "Platform/Foundation/Error.h"
-#include "Platform/Virtualization/GuestNetwork.h"
+#include "Platform/Virtualization/Network/GuestNetwork.h"
 #include <QHostAddress>
 #include <QtEndian>
 #include <fcntl.h>

@@ -1,4 +1,4 @@
-#include "Platform/Virtualization/GuestWall.h"
+#include "Platform/Virtualization/Network/GuestWall.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Error.h"
 #include <QFile>

@@ -1,4 +1,4 @@
-#include "Platform/Virtualization/GuestNetwork.h"
+#include "Platform/Virtualization/Network/GuestNetwork.h"
 #include "Platform/Foundation/Callbacks.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Tasks.h"

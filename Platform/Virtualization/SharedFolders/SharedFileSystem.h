@@ -1,5 +1,5 @@
 #pragma once
-#include "Platform/Virtualization/SharedTree.h"
+#include "Platform/Virtualization/SharedFolders/SharedTree.h"
 #include <memory>
 #include <vector>
 

@@ -1,4 +1,4 @@
-#include "Platform/Virtualization/ClipboardPort.h"
+#include "Platform/Virtualization/Screen/ClipboardPort.h"
 #include "Platform/Virtualization/SocketPair.h"
 #include "Tests/Support/Eventually.h"
 #include <QtEndian>

@@ -1,7 +1,7 @@
-#include "Platform/Virtualization/ScreenConnection.h"
+#include "Platform/Virtualization/Screen/ScreenConnection.h"
 #include "Platform/Foundation/Callbacks.h"
 #include "Platform/Foundation/Tasks.h"
-#include "Platform/Virtualization/GuestDisplay.h"
+#include "Platform/Virtualization/Screen/GuestDisplay.h"
 #include "Platform/Virtualization/SocketPair.h"
 #include <fcntl.h>
 #include <poll.h>

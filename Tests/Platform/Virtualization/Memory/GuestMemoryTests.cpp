@@ -1,4 +1,4 @@
-#include "Platform/Virtualization/GuestMemory.h"
+#include "Platform/Virtualization/Memory/GuestMemory.h"
 #include <QTemporaryFile>
 #include <gtest/gtest.h>
 #include <sys/mman.h>

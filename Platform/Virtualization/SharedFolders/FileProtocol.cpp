@@ -1,4 +1,4 @@
-#include "Platform/Virtualization/FileProtocol.h"
+#include "Platform/Virtualization/SharedFolders/FileProtocol.h"
 #include <sys/stat.h>
 #include <unistd.h>
 

@@ -1,5 +1,5 @@
 #pragma once
-#include "Platform/Virtualization/SharedFileSystem.h"
+#include "Platform/Virtualization/SharedFolders/SharedFileSystem.h"
 #include <memory>
 
 namespace Platform {
