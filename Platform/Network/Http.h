@@ -111,6 +111,6 @@ struct PartialDownload {
     QString path;
     qint64 size = 0;
 };
-QList<PartialDownload> partialDownloads(const QString& folder); // that can go on; waits for the disk
+QList<PartialDownload> partialDownloads(); // that can go on; waits for their drives
 
 } // namespace Platform::Http

@@ -1,27 +1,25 @@
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
-#include "Platform/Foundation/Json.h"
-#include "Platform/Foundation/NewFile.h"
+#include "Platform/Foundation/Preferences.h"
 #include "Platform/Foundation/PromisedRoom.h"
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Foundation/Writeback.h"
 #include "Platform/Network/Http.h"
 #include <QCoreApplication>
 #include <QDeadlineTimer>
-#include <QDirIterator>
 #include <QFile>
+#include <QMutex>
 #include <QThread>
-#include <fcntl.h>
 #include <sys/stat.h>
 
 namespace Platform::Http {
 namespace {
 
 QString partPath(const QString& path) { return path + QStringLiteral(".part"); }
-QString originPath(const QString& path) { return path + QStringLiteral(".part.json"); }
 
 // Where a part came from, and how the server tells that version from others.
 struct Origin {
-    QString url;
+    QUrl url;
     QString version;
     static void fields(auto& f) {
         f.required("url", &Origin::url);
@@ -29,29 +27,23 @@ struct Origin {
     }
 };
 
-// Guests may write in its folder too, where a link of that name may lead to what never ends.
-Origin originOf(const QString& path) {
-    const Descriptor file(
-        ::open(QFile::encodeName(originPath(path)).constData(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    QByteArray bytes(64 << 10, Qt::Uninitialized);
-    bytes.truncate(qMax<qsizetype>(0, ::read(file.get(), bytes.data(), size_t(bytes.size()))));
-    return Json::read<Origin>(bytes);
+// By the path of the whole file. They stand among the user's settings: guests may write beside the parts.
+using Origins = QMap<QString, Origin>;
+const QString originsKey = QStringLiteral("partialDownloads");
+
+Origins origins() { return Preferences::get<Origins>(originsKey).value_or(Origins()); }
+
+void changeOrigins(const std::function<void(Origins&)>& change) {
+    static QMutex mutex;
+    const QMutexLocker lock(&mutex);
+    Origins changed = origins();
+    change(changed);
+    Preferences::set(originsKey, changed);
 }
 
 QString versionOf(const Head& head) {
     const QByteArray tag = head.headers.value("etag");
     return QString::fromLatin1(tag.startsWith('"') ? tag : head.headers.value("last-modified"));
-}
-
-// Several computers may download into one folder in the network. False where another one is at this part.
-bool lock(const QFile& part) {
-    const struct flock start { .l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = 0, .l_len = 1 };
-    return ::fcntl(part.handle(), F_SETLK, &start) == 0 || (errno != EACCES && errno != EAGAIN);
-}
-
-bool isAnothers(const QString& partPath) {
-    QFile part(partPath);
-    return part.open(QIODevice::ReadWrite | QIODevice::ExistingOnly) && !lock(part);
 }
 
 struct Part {
@@ -88,44 +80,37 @@ using SharedPart = std::shared_ptr<Part>; // a copy goes to each piece of work o
 
 // After a power cut a file may end in zeros that nobody sent, on ext4 in 32 MB of them. So the download goes on some
 // way before its end, or from where this run has left it.
-SharedPart openPart(const QString& path, const QString& url, std::optional<qint64> left) {
+SharedPart openPart(const QString& path, const QUrl& url, std::optional<qint64> left) {
     constexpr qint64 onItsWayToTheDisk = 96 << 20;
     const auto part = std::make_shared<Part>(partPath(path));
-    if (!part->file.open(QIODevice::ReadWrite | QIODevice::ExistingOnly) || !part->isInItsPlace()) return part;
-    if (!lock(part->file)) throw Files::Error(part->file.fileName(), systemError(EBUSY));
-    try {
-        const Origin origin = originOf(path);
-        if (origin.url != url) return part;
-        part->version = origin.version;
-    } catch (const Platform::Error&) { // nothing is known about it: it starts anew
+    const Origin origin = origins().value(path);
+    if (origin.url != url || !part->file.open(QIODevice::ReadWrite | QIODevice::ExistingOnly) || !part->isInItsPlace())
         return part;
-    }
+    part->version = origin.version;
     const qint64 size = part->file.size();
     if (!part->file.seek(qBound(0, left.value_or(size - onItsWayToTheDisk), size))) part->fail();
     return part;
 }
 
-void startAnew(const SharedPart& part, const QString& path, const QString& url, const QString& version) {
+void startAnew(const SharedPart& part, const QString& path, const QUrl& url, const QString& version) {
     part->file.close();
     discardPartialDownload(path);
     if (!part->file.open(QIODevice::ReadWrite | QIODevice::NewOnly)) part->fail();
-    lock(part->file);
-    if (version.isEmpty()) return;
-    const QFileInfo origin(originPath(path));
-    NewFile(Descriptor(::open(QFile::encodeName(origin.path()).constData(), O_PATH | O_CLOEXEC)), origin.fileName())
-        .becomes(Json::write(Origin{url, version}), Files::sharedFile); // in place of a guest's link, too
+    if (!version.isEmpty()) changeOrigins([&](Origins& known) { known.insert(path, {url, version}); });
 }
 
 void complete(const SharedPart& part, const QString& path) {
     if (!part->file.resize(part->file.pos())) part->fail();
+    // Another computer may have begun the same file anew, in a folder that both have in the network.
+    if (!part->isInItsPlace()) throw Files::Error(part->file.fileName(), systemError(EBUSY));
     part->file.close();
     if (part->file.error() != QFile::NoError) part->fail(); // some drives say only now that they had no room
     Files::moveOver(part->file.fileName(), path);
-    QFile::remove(originPath(path));
+    changeOrigins([&](Origins& known) { known.remove(path); });
 }
 
 QCoro::Task<> receive(Request request, QString path, Progress progress) {
-    const QString url = request.url.toString(QUrl::FullyEncoded);
+    const QUrl url = request.url;
     static QMap<QString, qint64> left; // how far this run has got with each
     const auto before = left.contains(path) ? std::optional(left.take(path)) : std::nullopt;
     const SharedPart part = co_await inBackground(openPart, path, url, before);
@@ -220,22 +205,15 @@ QCoro::Task<> download(Request request, QString path, Progress progress) {
 }
 
 void discardPartialDownload(const QString& path) {
-    if (isAnothers(partPath(path))) return;
     QFile::remove(partPath(path));
-    QFile::remove(originPath(path));
+    changeOrigins([&](Origins& known) { known.remove(path); });
 }
 
-QList<PartialDownload> partialDownloads(const QString& folder) {
+QList<PartialDownload> partialDownloads() {
     QList<PartialDownload> found;
-    QDirIterator parts(folder, {partPath(QStringLiteral("*"))}, QDir::Files);
-    while (parts.hasNext() && found.size() < 100) try { // a guest may make up as many as the drive holds
-            const QFileInfo part = parts.nextFileInfo();
-            if (isAnothers(part.filePath())) continue;
-            const QString path = part.path() + u'/' + part.completeBaseName();
-            found.append({QUrl(originOf(path).url), path, part.size()});
-        } catch (const Platform::Error&) { // it is somebody else's
-        }
-    std::ranges::sort(found, {}, [](const PartialDownload& part) { return part.path.toLower(); });
+    const Origins known = origins();
+    for (const auto& [path, origin] : known.asKeyValueRange())
+        if (isThere(partPath(path))) found.append({origin.url, path, QFileInfo(partPath(path)).size()});
     return found;
 }
 

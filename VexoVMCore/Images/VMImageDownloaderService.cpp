@@ -1,5 +1,4 @@
 #include "VexoVMCore/Images/VMImageDownloaderService.h"
-#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Network/Http.h"
 #include "Platform/Virtualization/GuestGround.h"
@@ -56,11 +55,8 @@ VMDownloadJob VMImageDownloaderService::startDownload(const QString& title, cons
     return transfer->job;
 }
 
-QCoro::Task<> VMImageDownloaderService::findUnfinished(QString folder) {
-    const auto look = [folder = QDir::cleanPath(folder)] {
-        return Platform::driveAnswers(folder) ? Http::partialDownloads(folder) : QList<Http::PartialDownload>();
-    };
-    for (const Http::PartialDownload& part : co_await inBackground(look)) {
+QCoro::Task<> VMImageDownloaderService::findUnfinished() {
+    for (const Http::PartialDownload& part : co_await inBackground(Http::partialDownloads)) {
         std::shared_ptr<Transfer>& transfer = m_transfers[part.path];
         if (transfer) continue; // somebody was quicker
         transfer = std::make_shared<Transfer>();

@@ -3,7 +3,6 @@
 #include "Tests/Support/Await.h"
 #include "Tests/Support/WebServers.h"
 #include "VexoVMCore/Images/VMImageDownloaderService.h"
-#include <fcntl.h>
 #include <gtest/gtest.h>
 
 namespace {
@@ -79,34 +78,13 @@ TEST_F(Downloader, LeavesWhatHasComeToTheNextLaunch) {
     service->onJobUpdated = report;
     ASSERT_TRUE(eventually([&] { return server.log().contains("200"); }));
     job = {};
-    await(service->findUnfinished(QFileInfo(path).path()));
+    await(service->findUnfinished());
     EXPECT_TRUE(job.isPaused);
     EXPECT_GT(job.bytesWritten, 0);
     const QUuid found = job.id;
     EXPECT_EQ(start().id, found);
     ASSERT_TRUE(completes());
     EXPECT_TRUE(Platform::Files::read(path) == image);
-}
-
-// Both may have their images in one folder in the network.
-TEST_F(Downloader, LeavesAnotherComputerItsDownload) {
-    const QString part = path + ".part";
-    Platform::Files::makeFolder(QFileInfo(path).path());
-    Platform::Files::replace(part, "so far");
-    Platform::Files::replace(part + ".json",
-                             "{\"url\": \"" + server.url("os.iso").toEncoded() + R"(", "version": "1"})");
-    QFile other(part);
-    ASSERT_TRUE(other.open(QFile::ReadWrite));
-    const struct flock start { .l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = 0, .l_len = 1 };
-    ASSERT_EQ(::fcntl(other.handle(), F_OFD_SETLK, &start), 0); // as another process has it
-
-    await(service->findUnfinished(QFileInfo(path).path()));
-    EXPECT_TRUE(job.id.isNull());
-    this->start();
-    EXPECT_FALSE(completes());
-    service->cancel(job.id);
-    EXPECT_FALSE(eventually([&] { return !QFile::exists(part); }, 1));
-    EXPECT_EQ(Platform::Files::read(part), "so far");
 }
 
 // As when a laptop sleeps for a while, or the server restarts.
