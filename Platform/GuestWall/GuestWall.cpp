@@ -6,9 +6,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
-#include <ctime>
 #include <dlfcn.h>
-#include <fcntl.h>
 #include <poll.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -93,40 +91,6 @@ int connectHere(int socket, const sockaddr_in& target) {
     return plainConnect(socket, &loopback, sizeof loopback);
 }
 
-// Kernels before 6.3 can't keep ports back. There a guest that has called one server again and again is refused once
-// too many ports are taken. That doesn't concern one that calls many servers, or one whose servers hang up first.
-bool exhaustsPorts(const sockaddr* to) {
-    static uint16_t calls[1024]; // by servers, some of which share a place
-    static time_t minute = 0;
-    if (const time_t now = ::time(nullptr) / 60; now != minute) {
-        minute = now;
-        ::memset(calls, 0, sizeof calls);
-    }
-    const auto* const v4 = reinterpret_cast<const sockaddr_in*>(to);
-    const auto* const v6 = reinterpret_cast<const sockaddr_in6*>(to);
-    const uint32_t address = to->sa_family == AF_INET ? v4->sin_addr.s_addr : v6->sin6_addr.s6_addr32[3];
-    uint16_t& count = calls[(ntohl(address) + v4->sin_port) * 2654435761u >> 22];
-    if (count < 4000) return ++count, false;
-    char sockets[512]{};
-    const int file = ::open("/proc/net/sockstat", O_RDONLY | O_CLOEXEC);
-    const bool isKnown = ::read(file, sockets, sizeof sockets - 1) > 0;
-    ::close(file);
-    const char* const ended = ::strstr(sockets, " tw ");
-    return !isKnown || (ended && ::atoi(ended + 4) > 16'000);
-}
-
-// What has ended keeps its port towards that server for a minute, and once all are taken, nobody here reaches the
-// server any more. So guests don't get the last ones.
-int connectElsewhere(int socket, const sockaddr* to, socklen_t size) {
-    constexpr int localPortRange = 51; // IP_LOCAL_PORT_RANGE, which older headers lack
-    constexpr uint32_t highest = 54'999u << 16;
-    if (::setsockopt(socket, IPPROTO_IP, localPortRange, &highest, sizeof highest) != 0 && exhaustsPorts(to)) {
-        errno = EADDRNOTAVAIL;
-        return -1;
-    }
-    return plainConnect(socket, to, size);
-}
-
 int turnGuestsAway(int client) {
     sockaddr_storage peer{};
     socklen_t size = sizeof peer;
@@ -153,16 +117,16 @@ INSTEAD int connect(int socket, const sockaddr* to, socklen_t size) {
 
     if (to->sa_family == AF_INET) {
         const sockaddr_in target = *reinterpret_cast<const sockaddr_in*>(to);
-        return leadsHere(target.sin_addr.s_addr) ? connectHere(socket, target) : connectElsewhere(socket, to, size);
+        return leadsHere(target.sin_addr.s_addr) ? connectHere(socket, target) : plainConnect(socket, to, size);
     }
     // IPv6 has a single loopback address, which would tell nothing: such a connection goes by IPv4.
     sockaddr_in6 target = *reinterpret_cast<const sockaddr_in6*>(to);
     if (IN6_IS_ADDR_V4MAPPED(&target.sin6_addr)) {
-        if (!leadsHere(target.sin6_addr.s6_addr32[3])) return connectElsewhere(socket, to, size);
+        if (!leadsHere(target.sin6_addr.s6_addr32[3])) return plainConnect(socket, to, size);
     } else if (leadsHere(target)) {
         target = mapped(htonl(INADDR_LOOPBACK), target.sin6_port);
     } else {
-        return connectElsewhere(socket, to, size);
+        return plainConnect(socket, to, size);
     }
     const int off = 0;
     ::setsockopt(socket, IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off);

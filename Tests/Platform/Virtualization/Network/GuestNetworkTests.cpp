@@ -82,10 +82,6 @@ def guest(address, port, descriptors=9):
 if len(sys.argv) == 2:
     shell("until ip address add 10.7.0.9/24 dev there; do sleep 0.1; done 2>/dev/null; ip link set there up")
     serve("10.7.0.9", 80)
-if "all" in sys.argv:
-    clients = [socket.socket() for _ in range(20)]
-    print("A guest gets", [client.connect_ex(("10.7.0.9", 80)) for client in clients].count(0), "of 20 ports", flush=True)
-    sys.exit()
 if len(sys.argv) == 4:
     client = socket.socket(socket.AF_INET6 if ":" in sys.argv[1] else socket.AF_INET)
     client.settimeout(5)
@@ -110,8 +106,6 @@ for setting in "conf/all/route_localnet", "ip_nonlocal_bind":
     shell("echo 1 > /proc/sys/net/ipv4/" + setting)
     guest("10.7.0.9", 80)
     shell("echo 0 > /proc/sys/net/ipv4/" + setting)
-shell("echo 54990 55009 > /proc/sys/net/ipv4/ip_local_port_range")
-guest("10.7.0.9", "all")
 other.kill()
 )py";
 
@@ -130,9 +124,7 @@ TEST(GuestWall, AGuestIsKnownToThisHostAndReachesOthersHoweverItIsSetUp) {
                                  .descriptors = {GuestWall::library()}});
     computer.exit().waitForFinished();
     EXPECT_EQ(said, "10.7.0.2 sees 127.64.0.9\n10.7.0.2 sees 127.64.0.9\n::1 sees 127.64.0.9\n"
-                    "10.7.0.9 sees 10.7.0.2\n10.7.0.9 sees 10.7.0.2\n"
-                    "A guest gets 10 of 20 ports\n")
-        << "kernels before 6.3 refuse it only after thousands";
+                    "10.7.0.9 sees 10.7.0.2\n10.7.0.9 sees 10.7.0.2\n");
 }
 
 } // namespace
