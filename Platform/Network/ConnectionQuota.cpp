@@ -2,16 +2,16 @@
 
 namespace Platform {
 
-std::shared_ptr<void> ConnectionQuota::admit(const QString& name) {
+std::shared_ptr<void> ConnectionQuota::admit(const QHostAddress& address) {
     const std::lock_guard guard(m_lock);
-    const int free = m_limits.inAll - m_inAll, mine = m_byName.value(name);
-    if (mine >= std::min(free, m_limits.ofOne)) return {};
+    const int free = m_limits.inAll - m_inAll, mine = m_byAddress.value(address);
+    if (mine >= std::min(free, m_limits.ofOneAddress)) return {};
     ++m_inAll;
-    ++m_byName[name];
-    return {this, [self = shared_from_this(), name](void*) {
+    ++m_byAddress[address];
+    return {this, [self = shared_from_this(), address](void*) {
                 const std::lock_guard guard(self->m_lock);
                 --self->m_inAll;
-                if (--self->m_byName[name] == 0) self->m_byName.remove(name);
+                if (--self->m_byAddress[address] == 0) self->m_byAddress.remove(address);
             }};
 }
 

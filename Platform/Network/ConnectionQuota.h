@@ -1,6 +1,6 @@
 #pragma once
 #include <QHash>
-#include <QString>
+#include <QHostAddress>
 #include <memory>
 #include <mutex>
 
@@ -12,18 +12,18 @@ class ConnectionQuota : public std::enable_shared_from_this<ConnectionQuota> {
 public:
     struct Limits {
         int inAll = 1024;
-        int ofOne = 256;
+        int ofOneAddress = 256;
     };
     explicit ConnectionQuota(Limits limits) : m_limits(limits) {}
 
-    // Whoever has that name counts for as long as this is held. Null where there is no room.
-    std::shared_ptr<void> admit(const QString& name);
+    // The client counts for as long as this is held. Null where there is no room for it.
+    std::shared_ptr<void> admit(const QHostAddress& address);
 
 private:
     const Limits m_limits;
     std::mutex m_lock;
     int m_inAll = 0;
-    QHash<QString, int> m_byName;
+    QHash<QHostAddress, int> m_byAddress;
 };
 
 } // namespace Platform

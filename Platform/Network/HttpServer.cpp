@@ -35,7 +35,7 @@ struct Server::Owner {
         return [weak = std::weak_ptr(owner), limit = owner->options.headLimit, patience = owner->options.patience,
                 quota = std::make_shared<ConnectionQuota>(owner->options.connections)](Descriptor socket,
                                                                                        const QHostAddress& address) {
-            auto admission = quota->admit(address.toString());
+            auto admission = quota->admit(address);
             if (!admission) return;
             const auto peer =
                 std::make_shared<TcpPeer>(TcpRelayLoop::next(), std::move(socket), patience, std::move(admission));

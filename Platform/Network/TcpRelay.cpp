@@ -3,16 +3,22 @@
 #include "Platform/Network/ConnectionQuota.h"
 #include "Platform/Network/TcpPeer.h"
 #include "Platform/Network/TcpRelayConnection.h"
+#include <sys/resource.h>
 
 namespace Platform {
 
 namespace {
 
+// At two descriptors a connection, all relays together may have half of the program's.
 std::shared_ptr<void> admitToRelays(const QHostAddress& client) {
-    static const int inAll = TcpRelayState::mostConnections();
-    static const auto* quota = new auto(std::make_shared<ConnectionQuota>(
-        ConnectionQuota::Limits{inAll, inAll / 2})); // the loops outlast static objects
-    return (*quota)->admit(client.toString());
+    static const auto* quota = [] {
+        rlimit limit{};
+        ::getrlimit(RLIMIT_NOFILE, &limit);
+        const int inAll = int(std::min<rlim_t>(limit.rlim_cur, 65536) / 4);
+        return new auto(std::make_shared<ConnectionQuota>(
+            ConnectionQuota::Limits{inAll, inAll / 2})); // the loops outlast static objects
+    }();
+    return (*quota)->admit(client);
 }
 
 QCoro::Task<> connectToTarget(std::shared_ptr<TcpRelayConnection> connection, std::shared_ptr<TcpRelay::Reach> reach) {

@@ -3,7 +3,6 @@
 #include "Platform/Network/TcpListener.h"
 #include <QCoroTask>
 #include <QHostAddress>
-#include <QUuid>
 #include <functional>
 #include <memory>
 #include <variant>
@@ -20,7 +19,6 @@ public:
     struct Target {
         QHostAddress address;
         quint16 port = 0;
-        QUuid machine = {}; // whose port it is
     };
     // Asked on the main thread, once a connection. What it throws turns the client away.
     using Reach = std::function<QCoro::Task<Target>()>;

@@ -1,12 +1,10 @@
 #include "Platform/Network/TcpRelayConnection.h"
-#include "Platform/Network/ConnectionQuota.h"
 #include "Platform/Network/TcpPeer.h"
 #include "Platform/Network/TcpRelaySocket.h"
 #include <fcntl.h>
 #include <linux/sockios.h>
 #include <sys/epoll.h>
 #include <sys/ioctl.h>
-#include <sys/resource.h>
 #include <sys/socket.h>
 
 namespace Platform {
@@ -18,21 +16,6 @@ bool TcpRelayState::admit(const std::shared_ptr<TcpRelayConnection>& connection)
     const std::lock_guard guard(lock);
     if (!stopped) connections.insert(connection);
     return !stopped;
-}
-
-// At two descriptors a connection, they may have half of the program's.
-int TcpRelayState::mostConnections() {
-    rlimit limit{};
-    ::getrlimit(RLIMIT_NOFILE, &limit);
-    return int(std::min<rlim_t>(limit.rlim_cur, 65536) / 4);
-}
-
-// A guest's page in a browser here can connect and leave again and again, and the guest never hang up. So no machine
-// gets all that one client may have.
-static std::shared_ptr<void> admitToMachine(const QUuid& machine) {
-    static const int most = TcpRelayState::mostConnections() / 2;
-    static const auto* quota = new auto(std::make_shared<ConnectionQuota>(ConnectionQuota::Limits{most, most}));
-    return (*quota)->admit(machine.toString());
 }
 
 TcpRelayConnection::TcpRelayConnection(std::shared_ptr<TcpRelayState> state, TcpRelayLoop& loop, Descriptor client,
@@ -50,8 +33,6 @@ void TcpRelayConnection::beginWith(const QByteArray& alreadyRead, const QByteArr
 
 void TcpRelayConnection::connect(const TcpRelay::Target& target) {
     if (!m_client.socket) return;
-    m_admissionToMachine = admitToMachine(target.machine);
-    if (!m_admissionToMachine) return refuse();
     const SocketAddress address(target.address, target.port);
     m_target.socket = relaySocket(address);
     if (!m_target.socket ||
@@ -83,7 +64,6 @@ void TcpRelayConnection::finish() {
     loop.expect(nullptr);
     for (Direction* direction : {&m_up, &m_down}) loop.returnPipe(std::move(direction->pipe));
     m_admission.reset();
-    m_admissionToMachine.reset();
     const std::lock_guard lock(m_state->lock);
     if (auto mine = m_state->connections.extract(shared_from_this())) loop.retire(std::move(mine.value()));
 }

@@ -14,7 +14,6 @@ struct TcpRelayState {
     explicit TcpRelayState(TcpRelay::Link link) : link(link) {}
     bool admit(const std::shared_ptr<TcpRelayConnection>& connection); // not once it has stopped
 
-    static int mostConnections();                       // of all relays together
     static constexpr std::chrono::seconds patience{30}; // with a client that isn't relayed
     std::atomic<TcpRelay::Link> link;
     std::atomic<qint64> bytes{0};
@@ -84,8 +83,8 @@ private:
     void finish();
 
     const std::shared_ptr<TcpRelayState> m_state;
-    std::shared_ptr<void> m_admission, m_admissionToMachine; // its places in each ConnectionQuota
-    QByteArray m_replyIfRefused;                             // until the target has said something
+    std::shared_ptr<void> m_admission; // its place in a ConnectionQuota
+    QByteArray m_replyIfRefused;       // until the target has said something
     Side m_client{*this}, m_target{*this};
     Direction m_up{m_client, m_target}, m_down{m_target, m_client};
     TcpRelayLoop::Clock::time_point m_wake = TcpRelayLoop::Clock::time_point::max();

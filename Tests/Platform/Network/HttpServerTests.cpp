@@ -163,7 +163,7 @@ TEST_F(HttpServer, LosesPatience) {
 }
 
 TEST_F(HttpServer, NobodyTakesAllConnections) {
-    start({.patience = 10min, .connections = {.inAll = 3, .ofOne = 2}});
+    start({.patience = 10min, .connections = {.inAll = 3, .ofOneAddress = 2}});
     const auto connectFrom = [port = server->port()](quint32 neighbour) {
         Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
         sockaddr_in from = local(0), to = local(port);

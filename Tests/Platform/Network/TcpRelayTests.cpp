@@ -14,12 +14,11 @@ using namespace std::chrono_literals;
 namespace {
 
 struct Guest : Listener {
-    const QUuid machine = QUuid::createUuid();
     TcpRelay::Reach reach() const {
-        return [port = port, machine = machine] { return answer(port, machine); };
+        return [port = port] { return answer(port); };
     }
-    static QCoro::Task<TcpRelay::Target> answer(quint16 port, QUuid machine) {
-        co_return TcpRelay::Target{QHostAddress::LocalHost, port, machine};
+    static QCoro::Task<TcpRelay::Target> answer(quint16 port) {
+        co_return TcpRelay::Target{QHostAddress::LocalHost, port};
     }
 };
 
@@ -239,8 +238,10 @@ TEST(TcpRelay, AClientIsTurnedAwayWhenTheGuestCantBeReached) {
     }
 }
 
-// One more than a client may have. The main thread is busy meanwhile, so no connection that was let in can end.
-std::vector<Descriptor> floodOf(const TcpRelay& relay) {
+// The main thread is busy meanwhile, so no connection that was let in can end.
+TEST(TcpRelay, AFloodLeavesTheProgramItsDescriptors) {
+    const Guest guest;
+    TcpRelay relay(0, Accept::thisHost, [] { return Guest::answer(0); }, {});
     rlimit limit{};
     ::getrlimit(RLIMIT_NOFILE, &limit);
     std::vector<Descriptor> flood(std::min<rlim_t>(limit.rlim_cur, 65536) / 8 + 1);
@@ -248,26 +249,10 @@ std::vector<Descriptor> floodOf(const TcpRelay& relay) {
     pollfd last{.fd = flood.back().get(), .events = POLLIN};
     EXPECT_EQ(::poll(&last, 1, 60'000), 1);
     EXPECT_LT(size_t(relay.activeConnections()), flood.size());
-    return flood;
-}
-
-TEST(TcpRelay, AFloodLeavesTheProgramItsDescriptors) {
-    const Guest guest;
-    TcpRelay relay(0, Accept::thisHost, [] { return Guest::answer(0, {}); }, {});
-    auto flood = floodOf(relay);
 
     flood.clear();
     EXPECT_TRUE(eventually([&] { return relay.activeConnections() == 0; }));
     TcpRelay another(0, Accept::thisHost, guest.reach(), {});
-    EXPECT_EQ(exchange(another, guest, "ping", "pong").bytes, "pong");
-}
-
-// Its page in a browser here connects and gives up again and again.
-TEST(TcpRelay, AGuestThatNeverHangsUpLeavesOthersTheirConnections) {
-    const Guest silent, guest;
-    TcpRelay relay(0, Accept::thisHost, silent.reach(), {}), another(0, Accept::thisHost, guest.reach(), {});
-    const size_t most = floodOf(relay).size() / 2;
-    ASSERT_TRUE(eventually([&] { return size_t(relay.activeConnections()) <= most; }, 20));
     EXPECT_EQ(exchange(another, guest, "ping", "pong").bytes, "pong");
 }
 
