@@ -14,9 +14,6 @@ ClipboardPort::ClipboardPort(int socket) {
     m_socket.setSocketDescriptor(socket);
     m_socket.setReadBufferSize(1 << 16);
     QObject::connect(&m_socket, &QIODevice::readyRead, &m_socket, [this] { read(); });
-    m_pause.setSingleShot(true);
-    m_pause.setInterval(200);
-    m_pause.callOnTimeout([this] { tell(); });
     send(abilities, {true, byDemand}); // the agent gets it when it comes, and answers
 }
 
@@ -92,19 +89,11 @@ void ClipboardPort::answer() {
         break;
     case request: send(contents, {m_offered.isEmpty() ? 0 : utf8}, m_offered); break;
     case contents:
-        if (wordAt(m_body, 0) != utf8 || m_body.size() <= 4 || m_body.size() > longestText) break;
-        m_copied = QString::fromUtf8(m_body.sliced(4));
-        if (!m_pause.isActive()) tell();
+        if (wordAt(m_body, 0) == utf8 && m_body.size() > 4 && m_body.size() <= longestText && onCopy)
+            onCopy(QString::fromUtf8(m_body.sliced(4)));
         break;
     default: break;
     }
-}
-
-void ClipboardPort::tell() {
-    const QString text = std::exchange(m_copied, {});
-    if (text.isEmpty()) return;
-    m_pause.start();
-    if (const auto callback = onCopy) callback(text);
 }
 
 } // namespace Platform

@@ -2,7 +2,6 @@
 #include <QByteArray>
 #include <QLocalSocket>
 #include <QString>
-#include <QTimer>
 #include <functional>
 
 namespace Platform {
@@ -13,8 +12,7 @@ class ClipboardPort {
 public:
     explicit ClipboardPort(int socket); // a connected one, which it takes over
 
-    // The guest has copied a text. Of many in a row it tells the first and the last: each takes the desktop a moment.
-    std::function<void(const QString& text)> onCopy;
+    std::function<void(const QString& text)> onCopy; // in the guest
     void offer(const QString& text);
 
 private:
@@ -23,11 +21,8 @@ private:
     void read();
     void take(QByteArrayView part);
     void answer();
-    void tell();
 
     QLocalSocket m_socket;
-    QTimer m_pause; // until the next one is told
-    QString m_copied;
     QByteArray m_offered;
     quint32 m_chunk = 0;       // what is still to come of it
     QByteArray m_head, m_body; // of the message that is coming in
