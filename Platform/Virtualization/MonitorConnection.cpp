@@ -132,10 +132,7 @@ void MonitorConnection::read() {
     m_incoming.append(buffer, count);
     qsizetype start = 0;
     for (qsizetype end; (end = m_incoming.indexOf('\n', start)) >= 0; start = end + 1) {
-        const QByteArray message = m_incoming.mid(start, end - start);
-        const auto isNamed = [&](const QByteArray& event) { return message.contains(event); };
-        if (message.startsWith(R"({"timestamp")") && std::ranges::none_of(events, isNamed)) continue;
-        handle(LenientJson::object(message));
+        handle(LenientJson::object(m_incoming.mid(start, end - start)));
         if (!alive || !isOpen()) return;
     }
     m_incoming.remove(0, start);

@@ -45,7 +45,6 @@ public:
     bool isOpen() const { return m_socket >= 0; }
 
     std::function<void(const QString& event, const QJsonObject& data)> onEvent;
-    QByteArrayList events;         // which it hears: a guest can cause tens of thousands of others a second
     std::function<void()> onClose; // QEMU ended, or broke the connection; not for the destructor
 
 private:

@@ -87,7 +87,6 @@ QCoro::Task<> QemuProcess::launch(Launch launch) {
     } else {
         co_await connect(launch.monitorSocket);
     }
-    m_monitor->events = {"BLOCK_IO_ERROR", "RESET", "RESUME", "STOP"};
     m_monitor->onEvent = [this](const QString& event, const QJsonObject& data) { hear(event, data); };
     co_await command(u"query-status"_s);
     if (!m_network || m_network->isWalled()) co_return;

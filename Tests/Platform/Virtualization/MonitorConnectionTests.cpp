@@ -86,13 +86,10 @@ TEST_F(MonitorConnectionTest, everyCommandEndsOnceWhenTheProcessDies) {
 TEST_F(MonitorConnectionTest, eventsArriveAndTheirCallbackMayDropTheConnection) {
     auto monitor = await(MonitorConnection::open(path));
     QString seen;
-    monitor->events = {"SHUTDOWN"};
     monitor->onEvent = [&](const QString& event, const QJsonObject&) {
         seen = event;
         monitor.reset();
     };
-    for (const char* command : {"stop", "cont"})
-        kindOf(monitor->execute(QString::fromLatin1(command))); // of which nobody wants to hear
     const auto quit = monitor->execute(QStringLiteral("quit"));
     kindOf(quit);
     while (monitor) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
