@@ -96,28 +96,16 @@ QCoro::Task<quint16> NetworkLink::forward(quint16 port) {
         return way.guest == m_used ? way.local : quint16(0);
     };
     if (const quint16 local = known()) co_return local;
-    const VirtualMachineError noWay(translated("No way to port %1 of %2.").arg(port).arg(m_used));
-    // A guest can keep its QEMU silent, while its page in a browser here connects again and again.
-    if (m_asking > 1000 && m_asked.hasExpired(3000)) throw noWay;
-    ++m_asking;
-    const auto answered = atExit([this] { --m_asking; });
     const auto turn = co_await m_turns.next();
     if (const quint16 local = known()) co_return local;
 
-    m_asked.start();
     const auto human = [this](const QString& line) {
         return m_process.command(u"human-monitor-command"_s, {{"command-line", line}});
     };
     const QString near = QString::fromLatin1(GuestOrigin::entrance), address = m_used;
-    const auto close = [&](quint16 local) {
-        return human(u"hostfwd_remove %1 tcp:%2:%3"_s.arg(m_options.name, near).arg(local));
-    };
     const quint16 earlier = m_ways.take(port).local;
-    if (earlier) co_await close(earlier); // it leads to where the guest no longer is, and programs remember it
-    // A web page can ask for one port after the other, and the guest's own connections need descriptors too. The first
-    // ways stay, since programs remember them. Relays ask for a later one anew.
-    if (!m_ports.contains(port)) m_ports << port;
-    if (m_ports.size() > 500) co_await close(m_ways.take(m_ports.takeAt(250)).local);
+    if (earlier) // it leads to where the guest no longer is, and programs remember it
+        co_await human(u"hostfwd_remove %1 tcp:%2:%3"_s.arg(m_options.name, near).arg(earlier));
     const QJsonValue refusal = co_await human(
         u"hostfwd_add %1 tcp:%2:%3-%4:%5"_s.arg(m_options.name, near).arg(earlier).arg(address).arg(port));
     if (const QString text = refusal.toString().trimmed(); !text.isEmpty()) throw VirtualMachineError(text);
@@ -128,7 +116,7 @@ QCoro::Task<quint16> NetworkLink::forward(quint16 port) {
         if (words.size() > 5 && words[0] == "TCP[HOST_FORWARD]"_L1 && words[4] == address && words[5].toUInt() == port)
             co_return m_ways.insert(port, {address, quint16(words[3].toUInt())})->local;
     }
-    throw noWay;
+    throw VirtualMachineError(translated("No way to port %1 of %2.").arg(port).arg(address));
 }
 
 } // namespace Platform

@@ -3,7 +3,6 @@
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Virtualization/Network/AddressWatch.h"
 #include "Platform/Virtualization/Network/GuestNetwork.h"
-#include <QElapsedTimer>
 #include <QMap>
 #include <QTimer>
 
@@ -53,10 +52,7 @@ private:
         quint16 local = 0;
     };
     QMap<quint16, Way> m_ways; // to its ports
-    QList<quint16> m_ports;    // the same, in the order of their first use
     Turns m_turns;             // one question at a time
-    int m_asking = 0;
-    QElapsedTimer m_asked;
     bool m_watchRests = false, m_isUnplugged = false;
 };
 

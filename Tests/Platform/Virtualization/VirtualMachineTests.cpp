@@ -14,12 +14,10 @@
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Command.h"
 #include "Tests/Support/GuestPeers.h"
-#include "Tests/Support/SignalQEMU.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/Support/UserSystemd.h"
 #include <QNetworkInterface>
-#include <QTcpServer>
 #include <QTemporaryDir>
 #include <csignal>
 #include <linux/input-event-codes.h>
@@ -171,33 +169,6 @@ TEST_F(RunningMachines, areFollowedToAnotherAddressEvenWhenItIsTaken) {
     const auto bridged = await(GuestNetwork::reach(QUuid::createUuid(), u"10.77.0.5"_s, 22));
     EXPECT_EQ(bridged, (GuestNetwork::Endpoint{u"10.77.0.5"_s, 22}));
     second->machine->onAddress = nullptr;
-}
-
-// Its page in a browser here could connect again and again meanwhile, until no relay takes connections any more.
-TEST_F(RunningMachines, thatAreSilentLetAThousandWait) {
-    const auto ask = [] { return GuestNetwork::reach(first->machine->configuration().network->machine, {}, 81); };
-    ASSERT_TRUE(signalQEMU(SIGSTOP));
-    std::vector<QCoro::Task<Failure>> waiting; // all at once, as in a test of a server
-    for (int i = 0; i < 1100; ++i) waiting.push_back(Failure::of(ask()));
-    eventually([] { return false; }, 4);
-    EXPECT_NE(failureOf(ask()), QString());
-    ASSERT_TRUE(signalQEMU(SIGCONT));
-    for (auto& question : waiting) ASSERT_EQ(await(std::move(question)).text(), QString());
-}
-
-// A web page can ask the gateway for all ports of a machine, whose network needs descriptors too.
-TEST_F(RunningMachines, closePortsWhenOthersAreAskedFor) {
-    const auto wayTo = [](quint16 port) {
-        return await(GuestNetwork::reach(first->machine->configuration().network->machine, {}, port));
-    };
-    const auto server = wayTo(80);
-    int open = 0;
-    QList<quint16> ways;
-    for (quint16 port = 1000; port < 1600; ++port) ways << wayTo(port).port;
-    for (const quint16 way : ways) open += !QTcpServer().listen(QHostAddress(server.host), way);
-    EXPECT_LT(open, 550);
-    EXPECT_EQ(wayTo(80), server) << "programs remember it";
-    EXPECT_TRUE(pageOf(*first->machine).contains("Tiny guest"));
 }
 
 // What the studio runs in the guest would run here.
