@@ -4,6 +4,7 @@
 #include "Platform/Foundation/NewFile.h"
 #include "Platform/Virtualization/Firmware.h"
 #include <QFile>
+#include <QMap>
 #include <QSet>
 #include <QtEndian>
 
@@ -48,7 +49,7 @@ public:
     }
 
     bool isBlank() const { return m_volume.isEmpty(); }
-    QList<Variable> variables;
+    QMap<QByteArray, Variable> variables; // by whose they are, and their name
 
     void set(const QString& name, const QByteArray& value) { // one that UEFI itself defines
         const QByteArray letters = text(name), valid = QByteArray::fromHex("aa553f0007000000");
@@ -82,14 +83,10 @@ private:
     }
 
     void readVariables() {
-        // More than fit into a store that is protected from its guest. Another guest can write a million, whose
-        // comparison takes hours.
-        constexpr qsizetype most = 4000;
         for (qsizetype at = m_start + logHeader; number<quint16>(at) == 0x55aa;) {
             const qsizetype nameSize = number<quint32>(at + 36), valueSize = number<quint32>(at + 40);
             const qsizetype size = recordHeader + nameSize + valueSize;
             if (at + size > m_end) break;
-            if (variables.size() == most) throw Error(translated("no UEFI variables"));
             Variable variable;
             variable.record = m_volume.mid(at, size);
             variable.value = variable.record.last(valueSize);
@@ -102,11 +99,7 @@ private:
         }
     }
     void add(const Variable& variable) {
-        const auto vendor = [](const Variable& variable) { return QByteArrayView(variable.record).sliced(44, 16); };
-        variables.removeIf([&, own = vendor(variable)](const Variable& earlier) {
-            return earlier.name == variable.name && vendor(earlier) == own;
-        });
-        variables.append(variable);
+        variables.insert(variable.record.chopped(variable.value.size()).sliced(44), variable);
     }
 
     QByteArray m_volume;
@@ -124,9 +117,9 @@ void enroll(const QString& path, GuestArchitecture architecture) {
     if (hasFile(path)) {
         const VariableStore present(path);
         if (!present.isBlank()) {
-            store.variables.removeIf([](const auto& variable) { return !keys.contains(variable.name); });
-            for (const auto& variable : present.variables)
-                if (!keys.contains(variable.name)) store.variables.append(variable);
+            store.variables.removeIf([](auto variable) { return !keys.contains(variable->name); });
+            for (const auto& [name, variable] : present.variables.asKeyValueRange())
+                if (!keys.contains(variable.name)) store.variables.insert(name, variable);
         }
     }
     store.write(path);
@@ -138,7 +131,7 @@ void disable(const QString& path) {
     if (store.isBlank()) return;
     // Without its first key the firmware asks for no signature.
     store.variables.removeIf(
-        [](const auto& variable) { return variable.name == "PK"_L1 || variable.name == "SecureBootEnable"_L1; });
+        [](auto variable) { return variable->name == "PK"_L1 || variable->name == "SecureBootEnable"_L1; });
     store.write(path);
 }
 

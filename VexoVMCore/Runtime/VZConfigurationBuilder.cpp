@@ -72,12 +72,11 @@ QList<MachineDisk> disks(const VMMachineSpec& machine, const QDir& folder, bool 
     return disks;
 }
 
-// A store that can't be read mustn't cost the machine its protection. The firmware for it starts without keys too.
-bool isEnabled(const VMMachineSpec& machine, const QString& firmwareVariables) {
+bool isEnabled(const QString& firmwareVariables) {
     try {
         return SecureBoot::isEnabled(firmwareVariables);
-    } catch (const Error&) {
-        return machine.enableSecureBoot;
+    } catch (const Error&) { // a store that can't be read
+        return false;
     }
 }
 
@@ -101,7 +100,7 @@ MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run&
     const bool hasUEFI = !configuration.kernel && !configuration.hasBIOS;
     if (hasUEFI && machine.enableSecureBoot && !hasFile(configuration.firmwareVariables))
         SecureBoot::enroll(configuration.firmwareVariables, configuration.architecture);
-    configuration.secureBoot = hasUEFI && isEnabled(machine, configuration.firmwareVariables);
+    configuration.secureBoot = hasUEFI && isEnabled(configuration.firmwareVariables);
     configuration.processors =
         int(qMin(qMax(machine.cpuCount, qint64(MachineLimits::minimumProcessors)), MachineLimits::maximumProcessors()));
     configuration.memory =
@@ -223,6 +222,6 @@ void disableSecureBoot(const VMMachineSpec& machine) {
     SecureBoot::disable(machine.firmwareVariablesPath());
 }
 
-bool isSecureBootEnabled(const VMMachineSpec& machine) { return isEnabled(machine, machine.firmwareVariablesPath()); }
+bool isSecureBootEnabled(const VMMachineSpec& machine) { return isEnabled(machine.firmwareVariablesPath()); }
 
 } // namespace VZConfigurationBuilder

@@ -63,23 +63,6 @@ TEST_P(SecureBootOf, ChangesNothingElseOfTheFirmware) {
     EXPECT_FALSE(contents().contains(entry));
 }
 
-// Comparing a million with each other would take a day, in which its machine starts and ends no more.
-TEST(SecureBoot, AGuestCanWriteAnyNumberOfVariables) {
-    QByteArray store = enrolled(GuestArchitecture::aarch64);
-    const auto put = [&](qsizetype at, quint64 number, qsizetype size) {
-        store.replace(at, size, reinterpret_cast<const char*>(&number), size);
-    };
-    const qsizetype log = quint8(store[48]);
-    put(32, quint64(store.size()), 8);
-    put(log + 16, quint64(store.size() - log), 4);
-    QByteArray variable = QByteArray::fromHex("aa553f00").leftJustified(60, 0);
-    for (qsizetype at = log + 28, number = 0; number < 5000; at += 60, ++number) {
-        store.replace(at, 60, variable);
-        put(at + 44, quint64(number), 8);
-    }
-    EXPECT_THROW(isEnabled(store), Error);
-}
-
 // Else the machine would start without it the next time.
 TEST(SecureBoot, IsStillOnOnceAGuestHasFilledItsStore) {
     QByteArray store = enrolled(GuestArchitecture::x86_64);

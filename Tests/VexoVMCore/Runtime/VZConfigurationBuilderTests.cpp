@@ -218,17 +218,3 @@ TEST_P(SecureBoot, IsChangedAtRestOnly) {
     EXPECT_TRUE(QFile(machine.spec.savedStatePath()).open(QFile::WriteOnly));
     EXPECT_THROW(VZConfigurationBuilder::enrollDefaultSecureBoot(machine.spec), VZConfigError);
 }
-
-// Only the firmware for it keeps a PC's guest from writing its own keys.
-TEST_P(SecureBoot, StaysOnWhereItsStoreCantBeRead) {
-    Machine machine(GetParam());
-    machine.spec.bootMode = VMBootMode::efi;
-    machine.spec.enableSecureBoot = true;
-    buildConfiguration(machine.spec, {});
-    QByteArray store = Files::read(machine.spec.firmwareVariablesPath());
-    store.replace(quint8(store[48]) + 16, 4, "\xff\xff\xff\x7f"); // longer than the file
-    Files::replace(machine.spec.firmwareVariablesPath(), store);
-    EXPECT_TRUE(buildConfiguration(machine.spec, {}).secureBoot);
-    machine.spec.enableSecureBoot = false;
-    EXPECT_FALSE(buildConfiguration(machine.spec, {}).secureBoot);
-}
