@@ -1,6 +1,8 @@
 #include "Platform/Foundation/Starter.h"
+#include <algorithm>
 #include <csignal>
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 void Platform::takeOverFromStarter() {
@@ -9,6 +11,13 @@ void Platform::takeOverFromStarter() {
     do descriptor = ::open("/dev/null", O_RDWR);
     while (descriptor >= 0 && descriptor <= STDERR_FILENO);
     if (descriptor >= 0) ::close(descriptor);
+
+    // The usual 1024 are meant for programs that use select(). A relayed connection takes two, and what guests hold open
+    // in shared folders counts as ours.
+    rlimit files{};
+    ::getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = std::max(files.rlim_cur, std::min<rlim_t>(files.rlim_max, 65536));
+    ::setrlimit(RLIMIT_NOFILE, &files);
 
     // A write that nobody reads, or that is beyond a limit, just fails.
     for (const int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, SIG_IGN);

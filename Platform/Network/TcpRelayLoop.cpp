@@ -5,19 +5,12 @@
 #include <csignal>
 #include <fcntl.h>
 #include <sys/eventfd.h>
-#include <sys/resource.h>
 #include <thread>
 
 namespace Platform {
 
 TcpRelayLoop& TcpRelayLoop::next() {
     static const auto* loops = [] {
-        // A relayed connection takes two descriptors; the usual limit of 1024 is meant for programs that use select().
-        rlimit limit{};
-        if (::getrlimit(RLIMIT_NOFILE, &limit) == 0 && limit.rlim_cur < limit.rlim_max) {
-            limit.rlim_cur = std::min<rlim_t>(limit.rlim_max, 65536);
-            ::setrlimit(RLIMIT_NOFILE, &limit);
-        }
         auto* made = new std::vector<TcpRelayLoop*>; // their threads end with the process
         const unsigned count = std::clamp(std::thread::hardware_concurrency() / 2, 1u, 4u);
         for (unsigned i = 0; i < count; ++i) made->push_back(new TcpRelayLoop);

@@ -10,7 +10,6 @@
 #include <span>
 #include <sys/eventfd.h>
 #include <sys/mman.h>
-#include <sys/resource.h>
 #include <sys/socket.h>
 
 namespace Platform {
@@ -458,14 +457,6 @@ private:
 } // namespace
 
 void serveSharedFolders(int socket, std::shared_ptr<SharedFileSystem> files) {
-    // What guests hold open counts as ours, and must leave enough for the application itself.
-    static std::once_flag raised;
-    std::call_once(raised, [] {
-        rlimit limit{};
-        if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
-        limit.rlim_cur = std::max(limit.rlim_cur, std::min<rlim_t>(limit.rlim_max, 65536));
-        ::setrlimit(RLIMIT_NOFILE, &limit);
-    });
     inThreadOfItsOwn([server = std::make_shared<Server>(socket, files), files] {
         survives([&] { server->run(); });
         files->close();
