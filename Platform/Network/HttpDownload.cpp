@@ -53,6 +53,8 @@ struct Part {
     std::optional<Writeback> writeback;
     PromisedRoom room;
 
+    // On a full drive Qt empties no file whose buffer it can't write.
+    bool open(QIODevice::OpenMode which) { return file.open(QIODevice::ReadWrite | QIODevice::Unbuffered | which); }
     // Guests may write in its folder too, where a link of that name would lead to another file.
     bool isInItsPlace() const {
         struct stat named {
@@ -65,7 +67,7 @@ struct Part {
     void write(const QByteArray& bytes) {
         const qint64 position = file.pos();
         room.extend(file.handle(), bytes.size());
-        if (file.write(bytes) != bytes.size() || !file.flush()) {
+        if (file.write(bytes) != bytes.size()) {
             const Files::Error problem(file);
             const bool isFull = file.error() == QFile::NoError || file.error() == QFile::ResourceError;
             if (isFull) file.resize(0); // machines stand still while their drive is full
@@ -84,8 +86,7 @@ SharedPart openPart(const QString& path, const QUrl& url, std::optional<qint64> 
     constexpr qint64 onItsWayToTheDisk = 96 << 20;
     const auto part = std::make_shared<Part>(partPath(path));
     const Origin origin = origins().value(path);
-    if (origin.url != url || !part->file.open(QIODevice::ReadWrite | QIODevice::ExistingOnly) || !part->isInItsPlace())
-        return part;
+    if (origin.url != url || !part->open(QIODevice::ExistingOnly) || !part->isInItsPlace()) return part;
     part->version = origin.version;
     const qint64 size = part->file.size();
     if (!part->file.seek(qBound(0, left.value_or(size - onItsWayToTheDisk), size))) part->fail();
@@ -95,7 +96,7 @@ SharedPart openPart(const QString& path, const QUrl& url, std::optional<qint64> 
 void startAnew(const SharedPart& part, const QString& path, const QUrl& url, const QString& version) {
     part->file.close();
     discardPartialDownload(path);
-    if (!part->file.open(QIODevice::ReadWrite | QIODevice::NewOnly)) part->fail();
+    if (!part->open(QIODevice::NewOnly)) part->fail();
     if (!version.isEmpty()) changeOrigins([&](Origins& known) { known.insert(path, {url, version}); });
 }
 
