@@ -85,7 +85,9 @@ MachineConfiguration SavedState::asSaved(MachineConfiguration configuration) con
     if (configuration.display && displayWidth > 0) configuration.display = QSize(displayWidth, displayHeight);
     if (const QUuid saved(identifier); !saved.isNull()) configuration.identifier = saved;
     if (const QStringList cards = hardware.filter(u",id=card,"_s); !configuration.network && !cards.isEmpty())
-        configuration.network = NetworkCard{.isVirtIO = cards.first().startsWith(u"virtio"_s), .isUnplugged = true};
+        configuration.network = NetworkCard{.isVirtIO = cards.first().startsWith(u"virtio"_s),
+                                            .isBehindBridge = cards.first().contains(u",bus=card-port"_s),
+                                            .isUnplugged = true};
     if (!configuration.soundDriver && !hardware.filter(u"hda-duplex,"_s).isEmpty())
         configuration.soundDriver = u"none"_s;
     // A guest goes on under the address that its card had when its memory was saved. Not on a bridge: a branch of a

@@ -506,7 +506,8 @@ TEST(SavedMachine, asksBeforeItTakesMoreMemoryThanIsLeft) {
     EXPECT_TRUE(obstacle(qint64(8) << 30)->exhaustsHost);
 }
 
-// A guest may have switched Secure Boot off since, and the host may have got KVM, or learnt to nest.
+// A guest may have switched Secure Boot off since, and the host may have got KVM, or learnt to nest. The person may have
+// taken the network away, also from a machine that was made elsewhere.
 TEST(SavedMachine, getsTheHardwareThatItHadWhateverHasChangedSince) {
     QTemporaryDir folder;
     for (const auto architecture : {GuestArchitecture::aarch64, GuestArchitecture::x86_64})
@@ -521,12 +522,14 @@ TEST(SavedMachine, getsTheHardwareThatItHadWhateverHasChangedSince) {
                     before.secureBoot = secureBoot;
                     before.acceleration = acceleration;
                     before.nestedVirtualization = nests;
-                    SavedState saved;
+                    before.network = NetworkCard{.macAddress = u"52:54:00:aa:00:06"_s, .isBehindBridge = nests};
+                    SavedState saved = SavedState::describe(before);
                     saved.hardware = MachineArguments(before, {}).hardware();
                     MachineConfiguration now = before;
                     now.secureBoot = false;
                     now.acceleration = Acceleration::available;
                     now.nestedVirtualization = !nests;
+                    now.network.reset();
                     EXPECT_EQ(MachineArguments(saved.asSaved(now), {}).hardware(), saved.hardware);
                 }
         }
