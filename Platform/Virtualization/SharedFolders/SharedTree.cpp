@@ -284,7 +284,9 @@ fuse_entry_out SharedTree::enter(quint64 parent, const QByteArray& name, const D
     }
     auto known = m_byName.find({parent, name});
     if (known != m_byName.end()) {
-        const Node& node = m_nodes[known->second];
+        Node& node = m_nodes[known->second];
+        // A stick and sshfs number a folder anew once this computer was short of memory. The guest may stand in it.
+        if (!node.isFile && S_ISDIR(status.st_mode) && node.device == status.st_dev) node.inode = status.st_ino;
         if (node.inode != status.st_ino || node.device != status.st_dev) {
             detach(parent, name);
             known = m_byName.end();

@@ -492,6 +492,18 @@ TEST_F(SharedFileSystemTest, whatLiesInAFolderThatHasGoneIsForgottenToo) {
 }
 
 // What is open or known would go on counting as the first folder's. The guest copies it instead.
+// As a stick and sshfs do it at times.
+TEST_F(SharedFileSystemTest, aGuestStaysInAFolderThatItsDriveNumbersAnew) {
+    const quint64 folder = find(FUSE_ROOT_ID, "open");
+    QDir open(host.filePath(u"open"_s));
+    ASSERT_TRUE(open.mkdir(u"build"_s));
+    const quint64 build = find(folder, "build");
+    ASSERT_TRUE(open.rename(u"build"_s, u"former"_s) && open.mkdir(u"build"_s));
+    write(u"open/build/file"_s, "text");
+    EXPECT_EQ(find(folder, "build"), build);
+    EXPECT_EQ(contents(this->open(find(build, "file"), O_RDONLY)), "text");
+}
+
 TEST_F(SharedFileSystemTest, nothingMovesFromOneFolderIntoAnother) {
     files.setFolders({{u"a"_s, host.filePath(u"open"_s), false}, {u"b"_s, host.filePath(u"fixed"_s), false}});
     const fuse_rename_in away{.newdir = find(FUSE_ROOT_ID, "b")};
