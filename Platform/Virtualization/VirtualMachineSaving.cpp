@@ -1,9 +1,9 @@
 // How a machine's memory goes to a file, and comes back.
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/HostMemory.h"
 #include "Platform/Virtualization/MachineProcess.h"
 #include "Platform/Virtualization/Memory/SavedState.h"
 #include "Platform/Virtualization/VirtualMachine.h"
-#include <QFileInfo>
 #include <QTemporaryFile>
 
 namespace Platform {
@@ -159,7 +159,8 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path, bool
     MachineConfiguration configuration = co_await inBackground(&SavedState::asSaved, saved, m_configuration);
     // The guest has its kernel in its memory, but QEMU doesn't start without a file.
     QTemporaryFile standIn;
-    const bool lacksKernel = configuration.kernel && !QFileInfo::exists(configuration.kernel->path);
+    const bool lacksKernel =
+        configuration.kernel && !co_await inBackground(isThere, configuration.kernel->path, untilDisksSpin);
     if (lacksKernel) {
         if (!standIn.open() || !standIn.resize(1 << 16)) throw VirtualMachineError(systemError(standIn.errorString()));
         configuration.kernel->path = standIn.fileName();

@@ -14,6 +14,7 @@
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Command.h"
 #include "Tests/Support/GuestPeers.h"
+#include "Tests/Support/SilentDrive.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/Support/UserSystemd.h"
@@ -637,6 +638,8 @@ TEST(SavedMachine, getsTheDisplayAndTheImagesThatItHad) {
     configuration.display = QSize(1024, 768);
     configuration.disks[0].source = folder.filePath(u"moved"_s);
     configuration.disks[1] = image(u"seed"_s, 3 << 20, Bus::virtio);
+    const SilentDrive drive; // the guest has its kernel in its memory
+    if (drive) configuration.kernel->path = drive.path() + u"/kernel"_s;
     VirtualMachine machine(configuration);
     EXPECT_EQ(await(machine.restoreState(state)).disks, QStringList{u"lost"_s});
     ASSERT_EQ(failureOf(machine.resume()), QString());
