@@ -6,7 +6,6 @@
 namespace Platform {
 
 static constexpr auto copyName = "disk-copy"; // of the job and of its target
-static constexpr std::chrono::milliseconds copyGlance(50);
 
 QCoro::Task<> QemuProcess::copyDisk(QString disk, QString target) {
     Q_ASSERT(!m_isCopying);
@@ -39,7 +38,7 @@ QCoro::Task<> QemuProcess::mirror(QString node) {
                                          {"auto-dismiss", false}});
     QJsonObject job;
     for (bool isEnding = false; job["status"] != "concluded";) {
-        co_await QCoro::sleepFor(copyGlance);
+        co_await QCoro::sleepFor(std::chrono::milliseconds(50));
         job = (co_await command("query-jobs")).toArray().at(0).toObject();
         if (isEnding || (job["status"] != "ready" && !m_isCopyCancelled)) continue;
         // Refused only when the job is ending by itself.
@@ -53,7 +52,7 @@ QCoro::Task<> QemuProcess::mirror(QString node) {
 
 QCoro::Task<> QemuProcess::cancelDiskCopy() {
     m_isCopyCancelled = true;
-    while (m_isCopying) co_await QCoro::sleepFor(copyGlance);
+    co_await until(*this, withoutLimit, [this] { return !m_isCopying; });
 }
 
 } // namespace Platform

@@ -271,8 +271,7 @@ void VirtualMachine::setClipboard(const QString& text) {
 QCoro::Task<QSize> VirtualMachine::resizeDisplay(QSize pixels) {
     const std::unique_ptr<GuestDisplay> display = co_await openDisplay();
     display->requestSize(pixels);
-    for (const QDeadlineTimer deadline(5s); display->size() != pixels && !deadline.hasExpired();)
-        co_await QCoro::sleepFor(20ms);
+    co_await until(*this, 5s, [&] { return display->size() == pixels; });
     co_return display->size();
 }
 
