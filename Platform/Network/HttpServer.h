@@ -41,7 +41,7 @@ public:
         qsizetype headLimit = 32 << 10;
         // For the whole of a head, and for each silence within a body or a reply.
         std::chrono::milliseconds patience = std::chrono::seconds(30);
-        ConnectionQuota::Limits connections = {}; // one more is closed without a word
+        ConnectionQuota::Limits connections = {}; // what comes beyond them is closed without a word
     };
 
     Server(Handler handler, Options options); // throws Platform::Error when the port can't be had

@@ -47,8 +47,8 @@ public:
     std::optional<QString> lastQueryValue(const QString& name) const;
     std::optional<QString> lastFormValue(const QString& name) const; // as a form sends it, with a plus for a space
 
-    // One of the two, once. They say "100 Continue" to a peer that waits for it, and throw Refusal; a body over the
-    // limit is refused by its announced length, unread.
+    // A body is taken once, by body() or saveBody(). Both say "100 Continue" to a peer that waits for it, and throw
+    // Refusal; a body over the limit is refused by its announced length, unread.
     QCoro::Task<QByteArray> body(qint64 limit) const; // empty where none is announced; a chunked one is lengthRequired
     // Into a new file (0600), which stays only if the body came whole. Without an announced length: lengthRequired.
     // Where it can't fit it throws NoRoom, unread.

@@ -6,7 +6,7 @@
 
 namespace Platform {
 
-// Guests of this host reach its ports as if they were programs here, but only the last lets them in.
+// Guests of this host reach its ports as if they were programs here, but only `everyoneAndGuests` lets them in.
 enum class Accept { thisHost, everyone, everyoneAndGuests };
 
 // An open TCP port of this host. Belongs to the main thread.

@@ -57,7 +57,7 @@ private:
         Side &from, &to;
         std::deque<Held> held;
         size_t heldBytes = 0;
-        bool isLarge = false;                     // the last piece was: the next one moves without being copied
+        bool isLarge = false;                     // as its latest piece was: the next one moves without being copied
         std::unique_ptr<TcpRelayLoop::Pipe> pipe; // while it holds something
         TcpRelayLoop::Clock::time_point linkFree; // when the imitated link can take more
         std::chrono::milliseconds pause{5};       // until its last bytes are looked after again

@@ -7,27 +7,28 @@
 // follow. So what a person chose, and whatever that refers to, is opened through here. Any thread; it asks the disk.
 namespace Platform::GuestGround {
 
-// All of them, whether or not their guests run: what one has left there stays.
+// All folders in which guests may write, also of guests that don't run: what one has left there stays.
 void set(const QStringList& folders);
 
 // Marks a link that a guest makes, in the nanoseconds of its time. Where its folder is shared no longer, or it was
 // moved to another, nothing is found by way of it.
 void markLink(int link);
 
-// What a path stands for, opened with O_PATH. Links are followed as usual, but none out of such a folder: for that one
-// it throws Files::Error, as for whatever else can't be opened.
+// What a path stands for, opened with O_PATH. Links are followed as usual, but none out of a folder in which guests may
+// write: for that one it throws Files::Error, as for whatever else can't be opened.
 Descriptor find(const QString& path);
 
 // A file to read, under the name that the person knows.
 std::unique_ptr<QFile> openFile(const QString& path);
 
-// One to write. A guest's link of that name is replaced, and not followed.
+// A file to write. A guest's link of that name is replaced, and not followed.
 NewFile newFile(const QString& path);
 
-// Whether a guest could put something else there. Such a thing isn't run on the host.
+// Whether a guest could put something else in that place. What guests can change isn't run on the host.
 bool guestsCanChange(const QString& path);
 
-// The same for others to open: while this lives, its path leads to what was found, whatever guests do.
+// For another program to open what a path stands for: while this lives, path() leads to what was found, whatever guests
+// do.
 class Found {
 public:
     explicit Found(const QString& path); // throws for a pipe, too: whoever opens it waits for its other end

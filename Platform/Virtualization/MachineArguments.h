@@ -12,8 +12,8 @@ public:
         int memory = -1;       // the guest's; descriptors as the process numbers them
         int share = -1;        // leads to who serves the shared folders
         int socketDevice = -1; // an opened vhost-vsock
-        quint32 socketCID = 0; // and the guest's number there
-        QString sharedNetwork; // its options
+        quint32 socketCID = 0; // the guest's number for socket connections
+        QString sharedNetwork; // options with which QEMU joins GuestNetwork
     };
 
     MachineArguments(const MachineConfiguration& configuration, const Surroundings& surroundings);
@@ -27,7 +27,7 @@ public:
     // An image with a disc's file system is shown as a disc, any other as a disk.
     static bool isOptical(const MachineDisk& disk);
     static QString remoteSlot(qsizetype disk) { return QStringLiteral("slot%1").arg(disk); }
-    // The device that such a disk is plugged into, without its place on the bus.
+    // The device that a disk in the network is plugged into, without its place on the bus.
     static QString remoteSlotDevice(qsizetype disk);
     static constexpr auto shareSlot = "share-slot", networkName = "network";
 

@@ -53,14 +53,14 @@ struct NetworkCard {
     QString macAddress;            // of a single card, else it gets a common one
     QString bridge;                // one of HostBridges::available(); empty: the shared network of GuestNetwork
     bool isVirtIO = true;          // else one that every PC guest knows
-    bool isBehindBridge = false;   // alone there, as others place theirs: a guest that comes from them knows it by that
+    bool isBehindBridge = false;   // a PCI bridge with nothing else: imported guests know their card by that place
     QString formerMACAddress = {}; // which a guest whose memory was saved under it keeps until it is off
     QUuid machine = {};            // whose it is: GuestNetwork knows it by that, whatever address the guest takes
     bool isUnplugged = false;      // there is nothing behind it
     bool operator==(const NetworkCard&) const = default;
 
     QString usedMACAddress() const;   // in lower case
-    QString guestsMACAddress() const; // the same, as the guest sees it
+    QString guestsMACAddress() const; // as the guest sees it: the former one, if there is one
 };
 
 struct SharedFolder {

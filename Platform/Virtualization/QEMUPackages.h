@@ -12,9 +12,8 @@ inline QString install(bool isPC) {
                                         : QStringLiteral("qemu-system-arm qemu-system-gui qemu-efi-aarch64"));
 }
 
-// Joins a machine to a bridge, for which Debian gives it no right. The command that does, unless it has it.
-const char* bridgeHelper();
-QString allowBridges();
+const char* bridgeHelper(); // QEMU's program that joins a machine to a bridge
+QString allowBridges();     // the command that gives it the right to, which Debian doesn't; empty where it has it
 
 QString program(GuestArchitecture architecture); // runs such machines; empty when there is none
 

@@ -31,7 +31,7 @@ public:
     bool canPause() const { return m_state == State::running; }
     bool canResume() const { return m_state == State::paused; }
     bool hasJustBooted() const { return !m_earlyBoot.hasExpired(); } // afresh: it has yet to choose its display's size
-    std::optional<QString> driveError() const;                       // which is why it is paused
+    std::optional<QString> driveError() const;                       // that has paused the guest
 
     // What a guest that has come up lacks.
     struct Losses {
@@ -71,7 +71,8 @@ public:
     // The guest uses an address of its own in the network, another than before, or its old one after a restore.
     std::function<void(const QString& address)> onAddress;
     std::function<void()> onReset; // the guest begins anew, and the machine runs on
-    // What it has mounted of its shared folders leads nowhere since its memory was saved, or was to be. Once it runs.
+    // What the guest has mounted of its shared folders leads nowhere since its memory was saved, or was to be. Called
+    // once it runs.
     std::function<void()> onMountsLost;
 
     // Read-only images on the USB controller of a running machine; refused while its memory is being saved.

@@ -15,8 +15,8 @@ public:
 
     int descriptor() const { return m_memory.get(); }
     qint64 size() const { return m_size; }
-    qint64 allocated() const;    // at most as much is saved
-    qint64 withoutZeros() const; // that much would be; reads all of it
+    qint64 allocated() const;    // of the host's memory; a file takes no more
+    qint64 withoutZeros() const; // what a file takes; reads all of the memory
 
     // Parts of a file that hold the memory, maybe as it was a moment ago.
     using Saved = std::set<qint64>;

@@ -76,8 +76,8 @@ struct SavedState {
         bool exhaustsHost = false; // it could go on, at the cost of other programs
         QStringList changedDisks = {};
     };
-    struct Machine {          // that it is to come back to
-        QStringList ownDisks; // in its order, without read-only ones and those in the network
+    struct Machine {          // that the guest is to come back to
+        QStringList ownDisks; // in the machine's order, without read-only ones and those in the network
         qsizetype networkDisks = 0;
         QString addressOnBridge;      // of its card. Elsewhere a guest may keep the one that it knows
         bool mayHaveRunSince = false; // a snapshot's: what can't be told counts as changed then
@@ -117,8 +117,9 @@ struct SavedState {
 
 private:
     struct DiskTimes {
-        qint64 memory = 0;                // of the file itself, in seconds like the others
-        QList<qint64> disks, nanoseconds; // and what is beyond them; older files lack that
+        qint64 memory = 0;         // when the saved memory itself was written, in seconds
+        QList<qint64> disks;       // when they were, in seconds
+        QList<qint64> nanoseconds; // of the disks' times, beyond whole seconds; older files lack them
         static void fields(auto& f) {
             f.required("memory", &DiskTimes::memory);
             f.required("disks", &DiskTimes::disks);

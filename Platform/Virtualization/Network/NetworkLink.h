@@ -44,15 +44,16 @@ private:
     const Options m_options;
     GuestNetwork::Member m_member;
     AddressWatch m_watch;
-    QString m_used, m_lost; // the second belongs to another machine by now
-    QString m_candidate;
-    QTimer m_probation; // of the candidate
+    QString m_used;      // the guest's address
+    QString m_lost;      // its earlier address, which belongs to another machine by now
+    QString m_candidate; // another address from which it sends
+    QTimer m_probation;  // until the candidate counts
     struct Way {
         QString guest; // its address, to which the port leads
         quint16 local = 0;
     };
-    QMap<quint16, Way> m_ways; // to its ports
-    Turns m_turns;             // one question at a time
+    QMap<quint16, Way> m_ways; // to the guest's ports
+    Turns m_turns;             // QEMU is asked for one way at a time
     bool m_watchRests = false, m_isUnplugged = false;
 };
 

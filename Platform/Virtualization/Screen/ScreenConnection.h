@@ -25,7 +25,7 @@ public:
     static std::shared_ptr<ScreenConnection> open(int socket, bool stays);
     bool hasEnded() const;
 
-    // The main thread's.
+    // On the main thread.
     void add(GuestDisplay& view);
     void remove(GuestDisplay& view);
 
@@ -67,7 +67,7 @@ private:
     std::atomic<int> m_keysUnderway = 0; // which QEMU has yet to answer
     std::vector<GuestDisplay*> m_views;  // the main thread's
 
-    mutable std::mutex m_lock; // guards the next ones
+    mutable std::mutex m_lock; // of the picture, the cursor, the news and the orders
     QImage m_picture;
     QImage m_cursor;
     QPoint m_hotSpot;
@@ -79,7 +79,7 @@ private:
     std::vector<std::function<void(sd_bus*)>> m_orders;
     Descriptor m_sockets[2];
 
-    // The thread's.
+    // Used by the thread that reads the pictures, and by no other.
     struct {
         Descriptor file;
         quint32 offset = 0, stride = 0, format = 0;

@@ -36,7 +36,7 @@ private:
     std::atomic<bool> m_isMounted = false;
     mutable std::mutex m_lock; // nobody waits for a drive with it
     QList<SharedFolder> m_folders;
-    Trees m_trees; // of those
+    Trees m_trees; // of the folders
     quint64 m_lastTree = 0;
 };
 

@@ -27,7 +27,7 @@ public:
     QByteArray answer(QByteArrayView request, qsizetype room); // waits for the folder's drive
     bool hasOpenFiles() const { return m_openFiles > 0; }
 
-    // That it keeps for a guest, which may ask for them only to use up our memory.
+    // It keeps no more of them for a guest, which may ask for them only to use up our memory.
     static inline qint64 mostNames = 1'000'000;
 
 private:
@@ -82,11 +82,11 @@ private:
     std::atomic<size_t> m_openFiles = 0; // read without the lock, which a silent drive may hold
     std::mutex m_lock;
     Descriptor m_root;        // none while the folder isn't there
-    bool m_isRefused = false; // and was told of
+    bool m_isRefused = false; // a guest has led it elsewhere, and the log says so
     QHash<quint64, Node> m_nodes;
     std::map<Key, quint64> m_byName;
     std::map<quint64, Handle> m_handles;
-    std::deque<quint64> m_gone; // the last ones to be deleted
+    std::deque<quint64> m_gone; // numbers of what was deleted lately
     quint64 m_lastNode, m_lastHandle;
     quint64 m_oldest = m_lastNode; // node that may be forgotten
 };
