@@ -169,7 +169,7 @@ QCoro::Task<> VirtualMachine::pause() { return change(State::running, State::pau
 
 QCoro::Task<> VirtualMachine::resume() {
     const Process process = running();
-    constexpr qint64 longPause = 60; // seconds, in which its host may have been carried elsewhere
+    constexpr qint64 longPause = 600; // seconds, in which its host may have been carried elsewhere
     const bool wasLong = m_pausedSince.secsTo(QDateTime::currentDateTimeUtc()) > longPause;
     co_await change(State::paused, State::resuming, State::running, u"cont"_s);
     // A disk that is still full halts it again, maybe before QEMU's answer was read.

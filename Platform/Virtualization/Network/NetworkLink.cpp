@@ -77,7 +77,7 @@ QCoro::Task<> NetworkLink::reconnect(bool stoodStillForLong) {
     // A bridge may lead to another network by now, or its router have given the address away.
     if (stoodStillForLong && !m_options.card.bridge.isEmpty()) co_await Failure::of(setCable(false));
     if (!m_isUnplugged) co_return;
-    co_await QCoro::sleepFor(2s);
+    co_await QCoro::sleepFor(7s);                    // NetworkManager overlooks what lasts less than 6 s
     co_await Failure::of(setCable(true));            // it may have ended meanwhile
     if (!m_options.card.bridge.isEmpty()) co_return; // there its old address leads to the other machine
     // Not every guest asks anew. One that keeps its address is known to the host by another.
