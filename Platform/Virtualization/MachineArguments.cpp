@@ -33,7 +33,11 @@ MachineArguments::MachineArguments(const MachineConfiguration& configuration, co
     boot(configuration);
     m_hardware << u"-uuid"_s << configuration.identifier.toString(QUuid::WithoutBraces);
 
-    if (configuration.hasLocalTime) back("-rtc", u"base=localtime"_s);
+    if (configuration.isWindows) back("-rtc", u"base=localtime"_s);
+    // Asleep it would still count as running, and answer nobody. "Shut Down" could put it there.
+    if (configuration.isWindows && m_isPC)
+        for (const char* sleep : {"disable_s3", "disable_s4"})
+            back("-global", u"ICH9-LPC.%1=1"_s.arg(QLatin1StringView(sleep)));
     // Halted, a guest can go on once its drive is back. Told of an error, it would give up its file systems.
     for (const char* disk : {"virtio-blk-device", "ide-hd", "usb-storage"})
         back("-global", u"%1.werror=stop"_s.arg(QLatin1StringView(disk)));
@@ -44,10 +48,13 @@ MachineArguments::MachineArguments(const MachineConfiguration& configuration, co
     device(u"virtio-serial-pci,id=ports,addr=%1"_s.arg(Slot::ports));
     console(configuration);
     if (configuration.display) {
-        device(u"%1,id=display,xres=%2,yres=%3,addr=%4"_s.arg(m_isPC ? u"virtio-vga"_s : u"virtio-gpu-pci"_s)
-                   .arg(configuration.display->width())
-                   .arg(configuration.display->height())
-                   .arg(Slot::display));
+        if (configuration.isWindows && !m_isPC) // without a driver it draws only where the firmware did
+            device(u"ramfb,id=display"_s);
+        else
+            device(u"%1,id=display,xres=%2,yres=%3,addr=%4"_s.arg(m_isPC ? u"virtio-vga"_s : u"virtio-gpu-pci"_s)
+                       .arg(configuration.display->width())
+                       .arg(configuration.display->height())
+                       .arg(Slot::display));
         if (!m_isPC) device(u"usb-kbd,bus=usb.0"_s); // a PC has one of its own, which every guest knows
         device(u"usb-tablet,bus=usb.0"_s);
     }

@@ -105,7 +105,7 @@ struct MachineConfiguration {
     std::optional<FolderShare> share;
     std::optional<SerialConsole> serialConsole;
     std::optional<QString> soundDriver; // for a sound card: HostSound::driver()
-    bool hasLocalTime = false;          // the clock, as Windows wants it
+    bool isWindows = false;             // which wants a clock and a screen of its own kind
     bool clipboard = false;             // a port for the guest's clipboard agent
     bool socketDevice = false;          // where the host has one
 

@@ -117,7 +117,7 @@ MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run&
     if (!machine.seesFolderAsDisk()) configuration.share = FolderShare{u"VexoShare"_s, folders};
     configuration.serialConsole = run.serialConsole;
     if (machine.enableAudio) configuration.soundDriver = HostSound::driver();
-    configuration.hasLocalTime = machine.guestOS == VMGuestOS::windows;
+    configuration.isWindows = machine.guestOS == VMGuestOS::windows;
     configuration.clipboard = machine.enableClipboardSync;
     configuration.socketDevice = true;
     return configuration;

@@ -153,9 +153,12 @@ TEST(Configuration, GivesAPCWhatItsGuestKnows) {
     built = buildConfiguration(spec, {});
     EXPECT_EQ(QFileInfo(built.firmwareVariables).fileName(), u"qemu-edk2-vars.fd"_s);
     EXPECT_EQ(built.disks[0].bus, Bus::sata);
-    EXPECT_TRUE(built.hasLocalTime);
+    EXPECT_TRUE(built.isWindows);
     EXPECT_FALSE(built.network->isVirtIO || built.share || built.hasBIOS);
     EXPECT_TRUE(VZConfigurationBuilder::canSaveMemory(spec));
+    const MachineArguments arguments(built, {});
+    EXPECT_TRUE(arguments.all().contains(u"ICH9-LPC.disable_s3=1"_s)) << "a guest that sleeps answers nobody";
+    EXPECT_TRUE(arguments.hardware().filter(u"disable_s3"_s).isEmpty()) << "older memories lack it";
 
     spec.bootMode = VMBootMode::studioBIOS;
     EXPECT_TRUE(buildConfiguration(spec, {}).hasBIOS);
