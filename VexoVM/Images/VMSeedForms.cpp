@@ -79,6 +79,7 @@ View VMWindowsUnattendForm(VMStudioViewModel& studio, const VMMachineSpec& machi
         const auto option = [&](const QString& label, bool Config::*flag) {
             return VexoSwitchRow(label, form.field(flag));
         };
+        const QString setupAsks = vexoText("en-US; if empty, Setup asks", "tr-TR; boşsa kurulum sorar");
         // The machine's record doesn't say what its disc was built from: only the form does.
         const auto build = [&images, form, id] {
             return images.buildAndAttachWindowsUnattendISO(id, form.now().finished());
@@ -103,8 +104,8 @@ View VMWindowsUnattendForm(VMStudioViewModel& studio, const VMMachineSpec& machi
                 option(vexoText("Enable Remote Desktop", "Uzak Masaüstü'nü aç"), &Config::enableRemoteDesktop),
                 option(vexoText("Enable the OpenSSH server", "OpenSSH sunucusunu aç"), &Config::enableOpenSSHServer),
                 option(vexoText("Turn telemetry down", "Telemetriyi kıs"), &Config::disableTelemetry),
-                Row(10, {VexoField(vexoText("Language", "Dil"), "en-US", form.field(&Config::locale)),
-                         VexoField(vexoText("Keyboard", "Klavye"), "en-US", form.field(&Config::inputLocale))}),
+                Row(10, {VexoField(vexoText("Region", "Bölge"), setupAsks, form.field(&Config::locale)),
+                         VexoField(vexoText("Keyboard", "Klavye"), setupAsks, form.field(&Config::inputLocale))}),
                 seedButton(studio, vexoText("Build & Attach Unattend ISO", "Katılımsız ISO Üret & Bağla"), build),
             });
     };

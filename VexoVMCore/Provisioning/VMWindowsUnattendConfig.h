@@ -2,13 +2,13 @@
 #include <QString>
 #include <optional>
 
-// What Windows Setup is told instead of asking. A fresh record holds the defaults, without a password.
+// What Windows Setup is told instead of asking: it asks for whatever is empty. A fresh record holds the defaults,
+// without a password.
 struct VMWindowsUnattendConfig {
     QString computerName = QStringLiteral("VEXOVM-WIN11");
     QString username = QStringLiteral("Admin"); // the administrator to create
     QString password;
-    QString locale = QStringLiteral("en-US");
-    QString inputLocale = QStringLiteral("en-US");
+    QString locale, inputLocale; // its region and keyboard, as in "en-US"
     bool bypassTPMAndSecureBoot = true;
     bool bypassMicrosoftAccountOOBE = true;
     bool enableRemoteDesktop = true;

@@ -5,6 +5,7 @@
 #include "VexoVMCore/Provisioning/FirstBoot.h"
 #include <QRegularExpression>
 #include <QStringEncoder>
+#include <QTimeZone>
 #include <QXmlStreamWriter>
 
 using namespace Qt::StringLiterals;
@@ -56,24 +57,22 @@ Answer setupPass(const QString& pass, const Answers& components) {
     return Answer("settings", all).with("pass", pass);
 }
 
-// Registry values, each a key and a name, and the numbers they get.
-Answer registryCommands(const QList<std::tuple<QString, QString, int>>& values) {
+Answer commandAnswers(const QStringList& lines) {
     Answers commands;
-    for (const auto& [key, name, number] : values)
+    for (const QString& line : lines)
         commands << Answer("RunSynchronousCommand",
-                           Answers{{"Order", QString::number(commands.size() + 1)},
-                                   {"Path",
-                                    uR"(reg add HKLM\%1 /v %2 /t REG_DWORD /d %3 /f)"_s.arg(key, name).arg(number)}})
+                           Answers{{"Order", QString::number(commands.size() + 1)}, {"Path", line}})
                         .asListItem();
     return {"RunSynchronous", commands};
 }
 
-Answers languageAnswers(const Config& config) {
-    return {{"InputLocale", config.inputLocale},
-            {"SystemLocale", config.locale},
-            {"UILanguage", config.locale},
-            {"UILanguageFallback", u"en-US"_s},
-            {"UserLocale", config.locale}};
+QString setNumber(const QString& key, const QString& name, int number) {
+    return uR"(reg add "HKLM\%1" /v %2 /t REG_DWORD /d %3 /f)"_s.arg(key, name).arg(number);
+}
+
+// Setup asks for what isn't filled in. It says nothing of the language that Windows speaks: a disc has just its own.
+Answers regionAnswers(const Config& config) {
+    return {{"InputLocale", config.inputLocale}, {"SystemLocale", config.locale}, {"UserLocale", config.locale}};
 }
 
 // The form in which Windows' own tools write it: hidden from a glance, no more.
@@ -83,35 +82,29 @@ Answer passwordAnswer(const Config& config) {
 }
 
 Answer installerPass(const Config& config) {
-    const QString checks = uR"(SYSTEM\Setup\LabConfig)"_s;
-    const Answer bypass = registryCommands({{checks, u"BypassTPMCheck"_s, 1},
-                                            {checks, u"BypassSecureBootCheck"_s, 1},
-                                            {checks, u"BypassRAMCheck"_s, 1},
-                                            {checks, u"BypassCPUCheck"_s, 1}});
-    return setupPass(u"windowsPE"_s,
-                     {{"Microsoft-Windows-International-Core-WinPE", languageAnswers(config)},
-                      {"Microsoft-Windows-Setup", Answers{bypass.when(config.bypassTPMAndSecureBoot)}}});
+    QStringList commands;
+    if (config.bypassTPMAndSecureBoot)
+        for (const char* check : {"BypassTPMCheck", "BypassSecureBootCheck", "BypassRAMCheck", "BypassCPUCheck"})
+            commands << setNumber(uR"(SYSTEM\Setup\LabConfig)"_s, QString::fromLatin1(check), 1);
+    // Setup stops at an answer file without a key. This one is none: it has Setup ask, and offer all editions.
+    const Answers anyKey{{"Key", u"00000-00000-00000-00000-00000"_s}, {"WillShowUI", u"Always"_s}};
+    const Answer user{"UserData", Answers{{"ProductKey", anyKey}, {"AcceptEula", u"true"_s}}};
+    return setupPass(u"windowsPE"_s, {{"Microsoft-Windows-International-Core-WinPE", regionAnswers(config)},
+                                      {"Microsoft-Windows-Setup", Answers{commandAnswers(commands), user}}});
 }
 
 Answer specializePass(const Config& config) {
-    QList<std::tuple<QString, QString, int>> values;
+    QStringList commands{u"net accounts /maxpwage:unlimited"_s}; // else the password expires after six weeks
     if (config.bypassMicrosoftAccountOOBE)
-        values.append({uR"(SOFTWARE\Microsoft\Windows\CurrentVersion\OOBE)"_s, u"BypassNRO"_s, 1});
+        commands << setNumber(uR"(SOFTWARE\Microsoft\Windows\CurrentVersion\OOBE)"_s, u"BypassNRO"_s, 1);
     if (config.disableTelemetry)
-        values.append({uR"(SOFTWARE\Policies\Microsoft\Windows\DataCollection)"_s, u"AllowTelemetry"_s, 0});
-    // The group of Remote Desktop, by the name that it has in every language.
-    const Answer firewallGroup =
-        Answer("FirewallGroup",
-               Answers{{"Active", u"true"_s}, {"Group", u"@FirewallAPI.dll,-28752"_s}, {"Profile", u"all"_s}})
-            .asListItem()
-            .with("wcm:keyValue", u"RemoteDesktop"_s);
-    Answers components{{"Microsoft-Windows-Shell-Setup", Answers{{"ComputerName", config.computerName}}},
-                       {"Microsoft-Windows-Deployment", Answers{registryCommands(values)}}};
-    if (config.enableRemoteDesktop)
-        components += Answers{
-            {"Microsoft-Windows-TerminalServices-LocalSessionManager", Answers{{"fDenyTSConnections", u"false"_s}}},
-            {"Networking-MPSSVC-Svc", Answers{{"FirewallGroups", Answers{firewallGroup}}}}};
-    return setupPass(u"specialize"_s, components);
+        commands << setNumber(uR"(SOFTWARE\Policies\Microsoft\Windows\DataCollection)"_s, u"AllowTelemetry"_s, 0);
+    if (config.enableRemoteDesktop) // the firewall's rules for it, by the name that they have in every language
+        commands << setNumber(uR"(SYSTEM\CurrentControlSet\Control\Terminal Server)"_s, u"fDenyTSConnections"_s, 0)
+                 << uR"(netsh advfirewall firewall set rule group="@FirewallAPI.dll,-28752" new enable=yes)"_s;
+    return setupPass(u"specialize"_s,
+                     {{"Microsoft-Windows-Shell-Setup", Answers{{"ComputerName", config.computerName}}},
+                      {"Microsoft-Windows-Deployment", Answers{commandAnswers(commands)}}});
 }
 
 // The key lies on the disc as a file, so no command line holds it. The administrators go by their number: their name
@@ -150,8 +143,10 @@ Answer firstLogonPass(const Config& config) {
                                     {"Username", config.username},
                                     passwordAnswer(config)})
             .when(config.enableOpenSSHServer),
-        Answer("FirstLogonCommands", Answers{enableSSH}).when(config.enableOpenSSHServer)};
-    return setupPass(u"oobeSystem"_s, {{"Microsoft-Windows-International-Core", languageAnswers(config)},
+        Answer("FirstLogonCommands", Answers{enableSSH}).when(config.enableOpenSSHServer),
+        // The machine's clock shows this computer's time.
+        {"TimeZone", QString::fromLatin1(QTimeZone::ianaIdToWindowsId(QTimeZone::systemTimeZoneId()))}};
+    return setupPass(u"oobeSystem"_s, {{"Microsoft-Windows-International-Core", regionAnswers(config)},
                                        {"Microsoft-Windows-Shell-Setup", shell}});
 }
 

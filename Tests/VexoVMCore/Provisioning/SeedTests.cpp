@@ -138,10 +138,29 @@ TEST_F(Disc, ForWindowsAnswersForBothArchitecturesAndNamesNoDisk) {
         const QByteArray password = QByteArray::fromBase64(answers.value(account + "Password/Value").toLatin1());
         EXPECT_EQ(QString(QStringDecoder(QStringDecoder::Utf16LE).decode(password)), "</Value>şPassword");
         EXPECT_EQ(answers.value(architecture + "/windowsPE/InputLocale"), "tr-TR");
-        EXPECT_EQ(answers.value(architecture + "/specialize/ComputerName"), "VEXOVM-WIN11");
     }
     for (const char* word : {"Disk", "InstallTo", "calc"}) EXPECT_FALSE(file.contains(word)) << word;
     EXPECT_EQ(read("authorized_keys"), "ssh-ed25519 AAAA '; calc\n");
+}
+
+// In the places that Microsoft's reference names. Setup ends with an error where one of them is missing, or is empty.
+TEST(WindowsAnswers, SayWhatSetupInsistsOnInEveryLanguageAndEdition) {
+    qputenv("TZ", "Europe/Berlin");
+    const auto answers = answersIn(WindowsUnattendSeedBuilder::answerFile({.password = "x"}));
+    qunsetenv("TZ");
+    const std::pair<const char*, const char*> demanded[] = {
+        {"windowsPE/UserData/ProductKey/Key", "00000-00000-00000-00000-00000"},
+        {"windowsPE/UserData/ProductKey/WillShowUI", "Always"},
+        {"windowsPE/UserData/AcceptEula", "true"},
+        {"specialize/ComputerName", "VEXOVM-WIN11"},
+        {"oobeSystem/UserAccounts/LocalAccounts/LocalAccount/Name", "Admin"},
+        {"oobeSystem/UserAccounts/LocalAccounts/LocalAccount/Group", "Administrators"},
+        {"oobeSystem/AutoLogon/Username", "Admin"},
+        {"oobeSystem/TimeZone", "W. Europe Standard Time"}};
+    for (const QString architecture : {"amd64/", "arm64/"})
+        for (const auto& [place, value] : demanded) EXPECT_EQ(answers.value(architecture + place), value) << place;
+    for (const QString& place : answers.keys())
+        EXPECT_FALSE(place.contains("Locale") || place.contains("Language")) << "Setup asks, and knows its disc";
 }
 
 TEST(WindowsAnswers, HoldWhatIsSwitchedOnAndNamesThatSetupAccepts) {
