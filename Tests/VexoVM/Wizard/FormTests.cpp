@@ -39,7 +39,8 @@ TEST_F(CreationForm, TiersScaleWithHostAndGuest) {
     } rows[] = {
         {host, micro, linux, {2, 2, 16}},
         {host, micro, macOS, {2, 4, 64}},
-        {host, balanced, windows, {4, 6, 64}},
+        {host, balanced, windows, {4, 6, 128}},
+        {host, micro, windows, {2, 4, 128}},
         {host, pro, linux, {6, 8, 64}},
         {host, maxPCore, linux, {8, 8, 128}},
         {hostOf(8, 4, 8), pro, linux, {4, 6, 64}},
@@ -95,7 +96,7 @@ TEST_F(CreationForm, EverySystemBeginsWithTheHostsOwnProcessorWhereItCan) {
         VMGuestOS os;
         QString onARM64, onPC;
     } rows[] = {{linux, "ubuntu-2404-arm64", "ubuntu-2404-amd64"},
-                {windows, "windows-11-arm64", "windows-10-amd64"},
+                {windows, "windows-11-arm64", "windows-11-amd64"},
                 {bsd, "freebsd-14-arm64", "freebsd-14-amd64"},
                 {android, "bliss-os-14-amd64", "bliss-os-14-amd64"},
                 {other, "home-assistant-arm64", "haiku-amd64"}};
@@ -147,17 +148,17 @@ TEST_F(CreationForm, SizesOfOneSystemDontGoToAnother) {
         VMMachineSizes sizes; // of Windows
         std::optional<VMWorkloadTier> tier;
     } rows[] = {
-        {[](auto&) {}, {4, 6, 64}},
-        {[](auto& form) { form.chooseMemoryGB(8); }, {4, 8, 64}},
-        {[](auto& form) { form.chooseCPUCount(6); }, {6, 6, 64}},
-        {[](auto& form) { form.applyWorkloadTier(VMWorkloadTier::micro); }, {4, 6, 64}},
-        {[](auto& form) { form.applyWorkloadTier(VMWorkloadTier::balanced); }, {4, 6, 64}, VMWorkloadTier::balanced},
+        {[](auto&) {}, {4, 6, 128}},
+        {[](auto& form) { form.chooseMemoryGB(8); }, {4, 8, 128}},
+        {[](auto& form) { form.chooseCPUCount(6); }, {6, 6, 128}},
+        {[](auto& form) { form.applyWorkloadTier(VMWorkloadTier::micro); }, {4, 6, 128}},
+        {[](auto& form) { form.applyWorkloadTier(VMWorkloadTier::balanced); }, {4, 6, 128}, VMWorkloadTier::balanced},
         {[](auto& form) {
              form.applyWorkloadTier(VMWorkloadTier::micro);
              form.attachInstallerPath("debian-13-amd64.iso");
              form.chooseMemoryGB(5);
          },
-         {4, 5, 64}},
+         {4, 5, 128}},
     };
     for (const auto& row : rows) {
         VMCreationFormState form(here);
@@ -179,6 +180,7 @@ TEST_F(CreationForm, AnImagesNameDecidesSystemArchitectureAndUse) {
         {"ubuntu-24.04-live-server-amd64.iso", {"linux", "x86_64"}, false},
         {"ubuntu-24.04-server-cloudimg-arm64.img", {"linux", "arm64"}, true},
         {"Win7_Ultimate_x64.iso", {"windows", "x86_64", "bios"}, false},
+        {"26100.1742.240906-0331.ge_release_svc_refresh_SERVER_EVAL_x64FRE_en-us.iso", {"windows", "x86_64"}, false},
         {"Windows 7 x64.vmdk", {"windows", "x86_64", "bios"}, true},
         {"Accounts (from macOS) amd64.vmdk", {"linux", "x86_64"}, true},
         {"haos_generic-aarch64-13.2.QCOW2", {"other", "arm64"}, true},
@@ -267,11 +269,17 @@ TEST_F(CreationForm, AnInstalledSystemsImageIsImportedWhateverItIsCalled) {
     EXPECT_EQ(form.bootDiskImportPath(), "server.img");
 }
 
-TEST_F(CreationForm, ACloudImageBringsItsSeedAlongAndTakesItAway) {
-    const std::pair<const char*, bool> inTurn[] = {
-        {"ubuntu-24.04-server-cloudimg-arm64.img", true}, {"my-old-server.qcow2", false}, // a seed would rename it
-        {"debian-13-generic-amd64.qcow2", true},          {"debian-13-nocloud-amd64.qcow2", false},
-        {"haos_generic-aarch64-13.2.qcow2", false},       {"Rocky-9-GenericCloud-Base.latest.aarch64.qcow2", true}};
+TEST_F(CreationForm, WhatNeedsASeedBringsItAlongAndTakesItAway) {
+    const std::pair<const char*, bool> inTurn[] = {{"ubuntu-24.04-server-cloudimg-arm64.img", true},
+                                                   {"my-old-server.qcow2", false}, // a seed would rename it
+                                                   {"debian-13-generic-amd64.qcow2", true},
+                                                   {"debian-13-nocloud-amd64.qcow2", false},
+                                                   {"haos_generic-aarch64-13.2.qcow2", false},
+                                                   {"Rocky-9-GenericCloud-Base.latest.aarch64.qcow2", true},
+                                                   {"Win10_22H2_German_x64.iso", false},
+                                                   {"Win11_25H2_Turkish_x64.iso", true},
+                                                   {"debian-13.2.0-amd64-netinst.iso", false},
+                                                   {"Windows 11.vhdx", false}};
     for (const auto& [image, isSeeded] : inTurn) {
         form.attachInstallerPath(image);
         EXPECT_EQ(*form.autoProvisionSeedISO, isSeeded) << image;

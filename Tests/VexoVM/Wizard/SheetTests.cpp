@@ -320,11 +320,11 @@ TEST_F(CreationSheet, StartsAfreshFromWhatItWasOpenedWith) {
 
     open({}, "/images/Win10_22H2_x64.iso");
     screen.click("Create Virtual Machine");
-    EXPECT_EQ(created().name, "Windows 10 (x86_64)");
+    EXPECT_EQ(created().name, "Windows 10");
     EXPECT_EQ(studio->machines->size(), 1);
 
     open({}, "/images/Win10_22H2_x64.iso");
-    EXPECT_TRUE(screen.shows("Windows 10 (x86_64) 2"));
+    EXPECT_TRUE(screen.shows("Windows 10 2"));
 }
 
 TEST_F(CreationSheet, KeepsWhatWasTypedUntilTheMachineIsThere) {

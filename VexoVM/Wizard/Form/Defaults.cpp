@@ -134,7 +134,7 @@ void VMCreationFormState::nameAfterImage() {
 
 void VMCreationFormState::attachInstallerPath(const QString& path) {
     const auto hints = ImageNameHints::of(path);
-    if (hints.isCloudImage != ImageNameHints::of(*isoPath).isCloudImage) autoProvisionSeedISO = hints.isCloudImage;
+    if (hints.needsSeed != ImageNameHints::of(*isoPath).needsSeed) autoProvisionSeedISO = hints.needsSeed;
     forgetNameOfImage();
     m_loaders = {};
     isoPath = path;
@@ -177,7 +177,7 @@ void VMCreationFormState::forgetNameOfImage() {
 }
 
 void VMCreationFormState::detachInstaller() {
-    if (ImageNameHints::of(*isoPath).isCloudImage) autoProvisionSeedISO = false;
+    if (ImageNameHints::of(*isoPath).needsSeed) autoProvisionSeedISO = false;
     forgetNameOfImage();
     m_loaders = {};
     isoPath = QString();

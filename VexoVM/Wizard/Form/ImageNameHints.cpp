@@ -20,7 +20,7 @@ const QList<KnownSystem>& KnownSystem::all() {
         {windows, "Windows 11", "Administrator", {"win11", "windows11", "windows_11", "windows 11"}},
         {windows, "Windows 10", "Administrator", {"win10", "windows10", "windows_10", "windows 10"}},
         {windows, "Windows 7", "Administrator", {"win7", "windows7", "windows_7", "windows 7"}},
-        {windows, "Windows", "Administrator", {"windows"}},
+        {windows, "Windows", "Administrator", {"windows", "64fre"}},
         {linux, "Ubuntu", "ubuntu", {"ubuntu", "jammy", "noble"}},
         {linux, "Debian", "debian", {"debian"}},
         {linux, "Fedora", "fedora", {"fedora"}},
@@ -46,7 +46,6 @@ ImageNameHints ImageNameHints::of(const QString& path) {
     ImageNameHints hints;
     hints.isBootDisk = DiskAndAPFSSnapshotEngine::isExternalVirtualDiskFormat(path) ||
                        (name.endsWith(".img") && mentions({"cloudimg", "haos", "disk", "raw"}));
-    hints.isCloudImage = hints.isBootDisk && mentions({"cloud", "-generic-"}) && !mentions({"nocloud", "nextcloud"});
     hints.needsLegacyBIOS = mentions({"freedos", "fd13", "win7", "windows7", "windows_7", "windows 7"});
 
     const auto& systems = KnownSystem::all();
@@ -59,6 +58,9 @@ ImageNameHints ImageNameHints::of(const QString& path) {
     } else if (mentions({"arch"})) { // which also stands in every "aarch64"
         hints.guestOS = VMGuestOS::linux;
     }
+
+    const bool isCloudImage = mentions({"cloud", "-generic-"}) && !mentions({"nocloud", "nextcloud"});
+    hints.needsSeed = hints.isBootDisk ? isCloudImage : hints.system && hints.system->name == "Windows 11";
 
     if (mentions({"x86_64", "amd64", "x64", "i386", "i686"}))
         hints.architecture = VMArchitecture::x86_64QEMU;

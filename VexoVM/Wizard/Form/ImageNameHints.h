@@ -18,7 +18,7 @@ struct ImageNameHints {
     std::optional<VMArchitecture> architecture;
     std::optional<KnownSystem> system;
     bool isBootDisk = false;
-    bool isCloudImage = false; // which has no login without a seed
+    bool needsSeed = false; // without one, a cloud image has no login, and Windows 11 refuses the machine
     bool needsLegacyBIOS = false;
 
     static ImageNameHints of(const QString& path);

@@ -25,11 +25,14 @@ VMMachineSizes sizesFor(VMWorkloadTier tier, VMGuestOS os, const HostVirtualizat
     const auto memory = [&](qint64 wantedGB) { return qMin(wantedGB, host.recommendedMaxMemoryGB()); };
     const bool isLight = os == VMGuestOS::linux || os == VMGuestOS::bsd || os == VMGuestOS::other;
     const bool isMac = os == VMGuestOS::macOS;
+    // Windows fits on no small disk, and its C: doesn't grow with a disk.
+    const auto disk = [&](qint64 wantedGB) { return os == VMGuestOS::windows ? 128 : wantedGB; };
     switch (tier) {
-    case VMWorkloadTier::micro: return {qMin(host.maxAllowedCPUCount, 2), memory(isLight ? 2 : 4), isMac ? 64 : 16};
-    case VMWorkloadTier::balanced: return {qMin(cores, 4), memory(isLight ? 4 : 6), facts(os).defaultDiskSizeGB};
+    case VMWorkloadTier::micro:
+        return {qMin(host.maxAllowedCPUCount, 2), memory(isLight ? 2 : 4), disk(isMac ? 64 : 16)};
+    case VMWorkloadTier::balanced: return {qMin(cores, 4), memory(isLight ? 4 : 6), disk(facts(os).defaultDiskSizeGB)};
     case VMWorkloadTier::pro:
-        return {qMin(cores, qMax(3 * cores, 16) / 4), memory(qMax(hostGB / 3, 8)), isMac ? 128 : 64};
+        return {qMin(cores, qMax(3 * cores, 16) / 4), memory(qMax(hostGB / 3, 8)), disk(isMac ? 128 : 64)};
     case VMWorkloadTier::maxPCore:
         return {qMin(cores, host.recommendedMaxCPUCount()), memory(qMax(hostGB, 16) / 2), 128};
     }
