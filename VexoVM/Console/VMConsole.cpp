@@ -12,6 +12,12 @@ std::optional<QString> VMConsoleSessionState::inputRefusal() const {
         vexoText("The VM is paused and takes no input.", "VM duraklatıldı ve giriş almıyor."));
 }
 
+// The disc of Windows asks for a key, and doesn't wait for long. It asks only as long as the machine's disk is empty.
+static bool mustPressKey(const VMMachineSpec& machine, qint64 writtenBytes) {
+    return machine.guestOS == VMGuestOS::windows && machine.bootMode == VMBootMode::efi && machine.isoInstallerPath &&
+           writtenBytes < 1 << 30;
+}
+
 VMConsole::VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions)
     : actions(actions)
     , session(machine, actions)
@@ -35,6 +41,11 @@ VMConsole::VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions)
         if (notice ? notice->holds && !notice->holds() : session.whyItStandsStill().has_value()) showWhatHolds();
     });
     if (session.status().isBurnerSession) note(burnerMeaning());
+    if (mustPressKey(machine, actions.cachedPrimaryDiskBytes.value(machine.id)))
+        note(vexoText("Press a key as soon as the screen asks for one: it waits only five seconds. If you have missed "
+                      "it, restart the machine.",
+                      "Ekran bir tuşa basmanızı ister istemez basın: yalnızca beş saniye bekler. Kaçırdıysanız "
+                      "makineyi yeniden başlatın."));
     bridge.sharesClipboard = [this] { return this->actions.guests().guestDropBridge.sharesClipboard(session.vmID); };
     bridge.onCopy = [this](const QString& text, GuestClipboard& clipboard) {
         this->actions.guests().putOnHost(session.vmID, text, clipboard);

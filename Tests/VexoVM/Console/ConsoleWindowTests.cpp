@@ -168,6 +168,17 @@ TEST_F(Consoles, sayWhyTheirGuestStandsStillForAsLongAsItDoes) {
     EXPECT_TRUE(eventually([&] { return shown().isEmpty(); }));
 }
 
+// One that is missed leads into the firmware's shell. An installed Windows starts without its disc.
+TEST_F(Consoles, sayThatWindowsDiscAsksForAKeyWhileTheDiskIsEmpty) {
+    VMMachineSpec machine = studio.machine();
+    machine.guestOS = VMGuestOS::windows;
+    machine.bootMode = VMBootMode::efi;
+    machine.isoInstallerPath = "Win11.iso"_L1;
+    EXPECT_TRUE(VMConsole(machine, *studio.studio).ui.notice->value().text.startsWith(u"Press a key"));
+    studio->cachedPrimaryDiskBytes.setAll({{machine.id, 9ll << 30}});
+    EXPECT_FALSE(VMConsole(machine, *studio.studio).ui.notice->has_value());
+}
+
 TEST_F(Consoles, tellAllThatGoesWrongAndEachOnlyOnce) {
     VMConsole console(studio.machine(), *studio.studio);
     const auto shown = [&] { return console.ui.notice->value_or(VMConsoleUIState::Notice()).text; };
