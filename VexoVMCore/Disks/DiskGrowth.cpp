@@ -63,15 +63,20 @@ for DISK in $(lsblk -nsro NAME,TYPE "$ROOT_DEV" | awk "\$2 == \"disk\" { print \
 done
 ')";
 
+// Without variables, which a PowerShell that it is pasted into would fill in. Setup puts its recovery partition behind
+// C:, and a failure that isn't thrown would count as success.
+static const char growWindowsC[] =
+    R"(powershell -NoProfile -Command "if ((Get-PartitionSupportedSize -DriveLetter C -ErrorAction Stop).SizeMax )"
+    R"(-gt (Get-Partition -DriveLetter C).Size + 1MB) { Resize-Partition -DriveLetter C )"
+    R"(-Size (Get-PartitionSupportedSize -DriveLetter C).SizeMax -ErrorAction Stop }; Get-Volume -DriveLetter C; )"
+    R"(if ((Get-Partition -DriveLetter C | Get-Disk).LargestFreeExtent -gt 1GB) )"
+    R"({ throw 'The new space is behind another partition: C: could not grow into it.' }")";
+
 QString renderGuestGrowPartitionCommand(VMGuestOS guestOS) {
     if (guestOS == VMGuestOS::macOS)
         return QStringLiteral("diskutil repairDisk disk0 >/dev/null 2>&1 || true; "
                               "diskutil apfs resizeContainer disk0s2 0 && df -h /");
-    if (guestOS == VMGuestOS::windows)
-        return QStringLiteral(
-            "powershell -NoProfile -Command \"$m=(Get-PartitionSupportedSize -DriveLetter C).SizeMax; "
-            "Resize-Partition -DriveLetter C -Size $m; Get-Volume -DriveLetter C\"");
-    return QString::fromLatin1(growUnixRoot);
+    return QString::fromLatin1(guestOS == VMGuestOS::windows ? growWindowsC : growUnixRoot);
 }
 
 QString renderGuestTrimCommand(VMGuestOS guestOS) {
