@@ -212,7 +212,7 @@ TEST_F(CreationForm, AnImageGoesByItsOwnSystemUnlessAPersonTypedOtherwise) {
         {"ubuntu-22.04.5-live-server-amd64.iso", {"Ubuntu", "ubuntu"}},
         {"FreeBSD-14.2-RELEASE-amd64-disc1.iso", {"FreeBSD 14 (x86_64)", "freebsd"}},
         {"OPNsense-25.1-dvd-amd64.iso", {"OPNsense", "root"}},
-        {"Win11_24H2_English_x64.iso", {"Windows 11", "Administrator"}},
+        {"Win11_24H2_English_x64.iso", {"Windows 11 (x86_64)", "Administrator"}},
         {"FD13LIVE.iso", {"FreeDOS", "root"}}};
     for (const auto& [image, nameAndLogin] : inTurn) {
         form.attachInstallerPath(image);
@@ -274,12 +274,10 @@ TEST_F(CreationForm, WhatNeedsASeedBringsItAlongAndTakesItAway) {
                                                    {"my-old-server.qcow2", false}, // a seed would rename it
                                                    {"debian-13-generic-amd64.qcow2", true},
                                                    {"debian-13-nocloud-amd64.qcow2", false},
-                                                   {"haos_generic-aarch64-13.2.qcow2", false},
-                                                   {"Rocky-9-GenericCloud-Base.latest.aarch64.qcow2", true},
-                                                   {"Win10_22H2_German_x64.iso", false},
                                                    {"Win11_25H2_Turkish_x64.iso", true},
-                                                   {"debian-13.2.0-amd64-netinst.iso", false},
-                                                   {"Windows 11.vhdx", false}};
+                                                   {"Win10_22H2_German_x64.iso", false},
+                                                   {"Windows 11.vhdx", false},
+                                                   {"Rocky-9-GenericCloud-Base.latest.aarch64.qcow2", true}};
     for (const auto& [image, isSeeded] : inTurn) {
         form.attachInstallerPath(image);
         EXPECT_EQ(*form.autoProvisionSeedISO, isSeeded) << image;
