@@ -43,9 +43,9 @@ VMConsole::VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions)
     if (session.status().isBurnerSession) note(burnerMeaning());
     if (mustPressKey(machine, actions.cachedPrimaryDiskBytes.value(machine.id)))
         note(vexoText("Press a key as soon as the screen asks for one: it waits only five seconds. If you have missed "
-                      "it, restart the machine.",
+                      "it, force the machine off and boot it again.",
                       "Ekran bir tuşa basmanızı ister istemez basın: yalnızca beş saniye bekler. Kaçırdıysanız "
-                      "makineyi yeniden başlatın."));
+                      "makineyi zorla kapatıp yeniden başlatın."));
     bridge.sharesClipboard = [this] { return this->actions.guests().guestDropBridge.sharesClipboard(session.vmID); };
     bridge.onCopy = [this](const QString& text, GuestClipboard& clipboard) {
         this->actions.guests().putOnHost(session.vmID, text, clipboard);

@@ -25,6 +25,7 @@ void VMCreationFormState::applyTemplate(const VMTemplateItem& item, bool overwri
     if (overwriteName) name = item.name;
     setSizes({qMin(item.recommendedCPU, m_host->recommendedMaxCPUCount()),
               qMin(item.recommendedRAMGB, m_host->recommendedMaxMemoryGB()), item.recommendedDiskGB});
+    autoExpandDisk = item.guestOS != VMGuestOS::windows; // whose C: would stay as it is
     storageBus = item.preferredStorageBus.value_or(VMHostFit::usualStorageBus(item.guestOS, item.architecture));
     diskIOProfile = VMDiskIOProfile::balanced;
     setRosetta(item.supportsRosetta && item.architecture == VMArchitecture::arm64Native &&

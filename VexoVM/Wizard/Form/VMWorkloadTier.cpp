@@ -25,7 +25,7 @@ VMMachineSizes sizesFor(VMWorkloadTier tier, VMGuestOS os, const HostVirtualizat
     const auto memory = [&](qint64 wantedGB) { return qMin(wantedGB, host.recommendedMaxMemoryGB()); };
     const bool isLight = os == VMGuestOS::linux || os == VMGuestOS::bsd || os == VMGuestOS::other;
     const bool isMac = os == VMGuestOS::macOS;
-    // Windows fits on no small disk, and its C: doesn't grow with a disk.
+    // Windows fits on no small disk, and its C: doesn't grow later.
     const auto disk = [&](qint64 wantedGB) { return os == VMGuestOS::windows ? 128 : wantedGB; };
     switch (tier) {
     case VMWorkloadTier::micro:

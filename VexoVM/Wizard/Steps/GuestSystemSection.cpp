@@ -20,7 +20,7 @@ FamilyWords familyWords(VMGuestOS os) {
                 {"ARM64", "IPSW"}};
     case VMGuestOS::linux:
         return {"Linux", vexoText("Ubuntu, Debian, Arch, Kali, Rocky, NixOS", {}), {"ARM64", "x86_64"}};
-    case VMGuestOS::windows: return {"Windows", vexoText("Win 11 ARM64, Server, Win 10 & 7", {}), {"UEFI", "BIOS"}};
+    case VMGuestOS::windows: return {"Windows", vexoText("Windows 11, 10 & 7, Server", {}), {"UEFI", "BIOS"}};
     case VMGuestOS::bsd:
         return {"BSD & Unix",
                 vexoText("FreeBSD, OpenBSD & OPNsense router", "FreeBSD, OpenBSD ve OPNsense router"),
