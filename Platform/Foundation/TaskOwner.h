@@ -61,15 +61,17 @@ private:
 
 namespace Detail {
 
+// Or what works for one in the frame of a task, and has its lifetime.
 template<class T>
-concept Owner = std::is_convertible_v < std::remove_reference_t<T>
-*, const TaskOwner* > ;
+concept Owner = requires(const T& owner) {
+    { owner.lifetime() } -> std::same_as<Lifetime::Token>;
+};
 
-template<class First, class... Rest> const TaskOwner& firstOwner(const First& first, const Rest&... rest) {
+template<class First, class... Rest> Lifetime::Token firstLifetime(const First& first, const Rest&... rest) {
     if constexpr (Owner<First>)
-        return first;
+        return first.lifetime();
     else
-        return firstOwner(rest...);
+        return firstLifetime(rest...);
 }
 
 template<class A> decltype(auto) awaiterOf(A& awaitable) {
@@ -95,7 +97,7 @@ template<class Awaitable> struct OwnedWait {
 // QCoro's promise is final. Ours begins with it, so that a task's handle finds it where it expects it.
 template<class T> class OwnedPromiseBase {
 public:
-    template<class... Args> explicit OwnedPromiseBase(const Args&... args) : m_alive(firstOwner(args...).lifetime()) {
+    template<class... Args> explicit OwnedPromiseBase(const Args&... args) : m_alive(firstLifetime(args...)) {
         static_assert(alignof(OwnedPromiseBase) == alignof(decltype(m_promise)));
     }
     auto get_return_object() noexcept { return m_promise.get_return_object(); }

@@ -96,25 +96,9 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     QCoro::Task<std::optional<MovedBundles::Found>> findMoved(QUuid id);
     void follow(const VMMachineSpec& machine, const QString& bundlePath);
 
-    // Starting: what it means for a machine in one state or another, and then its way up.
-    Operation startFromRest(QUuid id, StartOptions options);
-    Operation joinStart(QUuid id, StartOptions options);
-    Operation resumeAndShow(QUuid id, StartOptions options);
-    Operation showStarted(QUuid id, StartOptions options);
-    Operation regretShutdown(QUuid id, StartOptions options);
-    bool canShow(const QUuid& id, const StartOptions& options) const;
-    QCoro::Task<> setUpBeforeStart(QUuid id, Asker by);
-    QCoro::Task<StartOptions> startDespite(VMMemoryNotRestored kept, QUuid id, StartOptions options);
-    QCoro::Task<> prepareDisk(QUuid id);
-    void diskHasGrown(const QUuid& id, const DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision& growth);
-    QCoro::Task<> mustOwnNetworkDisks(QUuid id) const; // throws when another machine writes to one
-    void warnOfMemory(const VMMachineSpec& machine);
+    struct Start; // Machines/Starting.cpp
     // An ordinary screen would show such a machine's texts at half their size.
     bool isShownHiDPI(const VMMachineSpec& machine) const { return machine.retinaHiDPI && studio.desktop.isHiDPI(); }
-    QString losses(const QUuid& id, const VMStartOutcome& start) const; // what a machine has started without
-    Operation boot(QUuid id, StartOptions options);
-    QCoro::Task<VMStartOutcome> launch(VMMachineSpec machine, StartOptions options, bool isHeadless);
-
     QCoro::Task<QString> resizeDisplay(QUuid id, qint64 width, qint64 height); // the size applied
 
     // Creating.

@@ -35,6 +35,34 @@ private:
 };
 } // namespace
 
+// One start of a machine: what "start" means in one state or another, and then the way up. It lives in the frame of
+// startMachine(), which awaits it: news and questions mustn't refer to it.
+struct VMStudioViewModel::Private::Start {
+    Private& m;
+    const QUuid id;
+    StartOptions options;
+    VMStudioViewModel& studio = m.studio;
+    Platform::Lifetime::Token lifetime() const { return m.lifetime(); }
+
+    Operation fromRest();
+    Operation join();
+    Operation resumeAndShow();
+    Operation show();
+    Operation regretShutdown();
+
+private:
+    bool canShow() const;
+    QCoro::Task<> setUp();
+    QCoro::Task<> askAbout(VMMemoryNotRestored kept); // what its options say from then on
+    QCoro::Task<> prepareDisk();
+    void diskHasGrown(const Growth& growth);
+    QCoro::Task<> mustOwnNetworkDisks() const; // throws when another machine writes to one
+    void warnOfMemory(const VMMachineSpec& machine) const;
+    Operation boot();
+    QCoro::Task<VMStartOutcome> launch(VMMachineSpec machine, bool isHeadless);
+    QString losses(const VMStartOutcome& start) const; // what the machine has started without
+};
+
 // What "start" means for a machine, whatever it does now.
 Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     const QString name = requireMachine(id).name;
@@ -49,28 +77,29 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
                                       "'{0}' makinesinin kendisi çalışıyor, tek kullanımlık kopyası değil.", {name})
                            : vexoText("Only a burner copy of '{0}' is running.",
                                       "'{0}' makinesinin yalnızca tek kullanımlık kopyası çalışıyor.", {name}));
+    Private::Start start{*m, id, options};
     switch (now.state) {
     case VMRunState::stopped:
     case VMRunState::hibernated:
-    case VMRunState::error: co_return co_await m->startFromRest(id, options);
+    case VMRunState::error: co_return co_await start.fromRest();
     case VMRunState::starting:
-    case VMRunState::installing: co_return co_await m->joinStart(id, options);
-    case VMRunState::running: co_return co_await m->showStarted(id, options);
-    case VMRunState::paused: co_return co_await m->resumeAndShow(id, options);
+    case VMRunState::installing: co_return co_await start.join();
+    case VMRunState::running: co_return co_await start.show();
+    case VMRunState::paused: co_return co_await start.resumeAndShow();
     case VMRunState::savingState: // it is about to be off
         throw Platform::Error("'" + name + "': " + vexoText(facts(now.state).labelEN, facts(now.state).labelTR));
-    case VMRunState::stopping: co_return co_await m->regretShutdown(id, options);
+    case VMRunState::stopping: co_return co_await start.regretShutdown();
     }
     Q_UNREACHABLE();
 }
 
-bool VMStudioViewModel::Private::canShow(const QUuid& id, const StartOptions& options) const {
+bool VMStudioViewModel::Private::Start::canShow() const {
     return !options.isInStack && !options.headless.value_or(false) && studio.onOpenConsoleWindow &&
            studio.runtimeController.virtualMachine(id);
 }
 
-Operation VMStudioViewModel::Private::showStarted(QUuid id, StartOptions options) {
-    if (canShow(id, options)) co_return co_await studio.openConsole(id);
+Operation VMStudioViewModel::Private::Start::show() {
+    if (canShow()) co_return co_await studio.openConsole(id);
     if (options.isInStack) co_return {};
     const QString text =
         vexoText("'{0}' is already running.", "'{0}' zaten çalışıyor.", {studio.requireMachine(id).name});
@@ -79,11 +108,11 @@ Operation VMStudioViewModel::Private::showStarted(QUuid id, StartOptions options
 }
 
 // Who sits there sees how far it is. Everybody else hears how it ends.
-Operation VMStudioViewModel::Private::joinStart(QUuid id, StartOptions options) {
-    if (canShow(id, options)) co_return co_await studio.openConsole(id);
+Operation VMStudioViewModel::Private::Start::join() {
+    if (canShow()) co_return co_await studio.openConsole(id);
     const QString name = studio.requireMachine(id).name;
-    const auto isAskedAbout = [this, id] { return questions.contains(id.toString()); };
-    Platform::Changes news(*this, [&] {
+    const auto isAskedAbout = [this] { return m.questions.contains(id.toString()); };
+    Platform::Changes news(m, [&] {
         (void)studio.status(id);
         (void)isAskedAbout();
     });
@@ -92,50 +121,50 @@ Operation VMStudioViewModel::Private::joinStart(QUuid id, StartOptions options) 
     if (studio.isStarting(id)) {
         if (!waits) studio.desktop.activate(); // its question may stand behind other windows
         throw Refused(vexoText("'{0}' is already starting.", "'{0}' zaten başlatılıyor.", {name}),
-                      {.machine = id, .holds = [this, id] { return studio.isStarting(id); }});
+                      {.machine = id, .holds = [&studio = studio, id = id] { return studio.isStarting(id); }});
     }
     const VMRuntimeStatus now = studio.status(id);
     if (!now.isLive()) throw Platform::Error(now.lastErrorMessage.value_or(isNotRunning(name)));
-    co_return co_await showStarted(id, options);
+    co_return co_await show();
 }
 
-Operation VMStudioViewModel::Private::resumeAndShow(QUuid id, StartOptions options) {
+Operation VMStudioViewModel::Private::Start::resumeAndShow() {
     const VMRunStateFacts& paused = facts(VMRunState::paused);
     if (options.isInStack) throw Declined(vexoText(paused.labelEN, paused.labelTR)); // what somebody froze stays so
-    co_await resume(id);
+    co_await m.resume(id);
     // Its drive is still full, or somebody is forcing it off.
     if (const VMRuntimeStatus now = studio.status(id); now.state == VMRunState::paused)
         throw Platform::Error(
             now.lastErrorMessage.value_or("'" + studio.requireMachine(id).name +
                                           "': " + vexoText(facts(now.state).labelEN, facts(now.state).labelTR)));
-    if (canShow(id, options)) co_return co_await studio.openConsole(id);
+    if (canShow()) co_return co_await studio.openConsole(id);
     co_return {};
 }
 
 // A script that restarts it must hear that it won't be up.
-Operation VMStudioViewModel::Private::regretShutdown(QUuid id, StartOptions options) {
-    const bool isShown = canShow(id, options); // also the way back to a guest that stays up
+Operation VMStudioViewModel::Private::Start::regretShutdown() {
+    const bool isShown = canShow(); // also the way back to a guest that stays up
     if (isShown) co_await studio.openConsole(id);
     if (!isShown && !options.isInStack) co_await studio.offerToForceOff(id, options.by);
     if (!isShown && !options.isInStack) throw Declined();
     throw Declined(vexoText("'{0}' is still shutting down", "'{0}' hâlâ kapanıyor", {studio.requireMachine(id).name}));
 }
 
-Operation VMStudioViewModel::Private::startFromRest(QUuid id, StartOptions options) {
+Operation VMStudioViewModel::Private::Start::fromRest() {
     const QString name = studio.requireMachine(id).name;
     const bool mustEndFirst = studio.engine(id).isForcedOff(id);
-    if (studio.isUnfinished(id)) co_await setUpBeforeStart(id, options.by);
-    studio.news.closeIf([id](const VMNews& news) { // of old, but for what still offers its remedy
+    if (studio.isUnfinished(id)) co_await setUp();
+    studio.news.closeIf([this](const VMNews& news) { // of old, but for what still offers its remedy
         return news.kind == VMNews::problem && news.machine == id && !news.action;
     });
     studio.runStates.startAsked(id, options.burner);
     const ForcedOff isForcedOff(studio.runStates, id);
-    const auto started = atExit([&] {
+    const auto started = m.atExit([&] {
         if (!isForcedOff) studio.runStates.startEnded(id);
     });
 
     if (mustEndFirst) co_await studio.engine(id).forceStop(id);
-    co_await followBeforeStart(id, options.by);
+    co_await m.followBeforeStart(id, options.by);
     co_await studio.confirmFirstStart(id, options.by);
     co_await studio.authorizeLockedVMIfNeeded(
         id, vexoText("Boot locked VM '{0}'", "Kilitli '{0}' makinesi için: Başlat", {studio.requireMachine(id).name}),
@@ -144,13 +173,13 @@ Operation VMStudioViewModel::Private::startFromRest(QUuid id, StartOptions optio
     // What was answered above isn't asked again when only the memory doesn't come back.
     for (QString lostMemory;;) {
         co_await studio.disks().renewForeignFirmware(id, options.givesUpMemory);
-        if (!options.burner) co_await prepareDisk(id);
+        if (!options.burner) co_await prepareDisk();
         co_await studio.hostIsKnown();
-        if (!options.burner) co_await mustOwnNetworkDisks(id); // nothing waits between this and the engine
+        if (!options.burner) co_await mustOwnNetworkDisks(); // nothing waits between this and the engine
         if (isForcedOff) throw Declined();
         std::optional<VMMemoryNotRestored> kept;
         try {
-            Outcome outcome = co_await boot(id, options);
+            Outcome outcome = co_await boot();
             if (!lostMemory.isEmpty())
                 outcome.text = vexoText("'{0}' booted afresh, without its saved memory: {1}",
                                         "'{0}' kayıtlı belleği olmadan baştan başlatıldı: {1}", {name, lostMemory});
@@ -167,24 +196,23 @@ Operation VMStudioViewModel::Private::startFromRest(QUuid id, StartOptions optio
                 throw;
         }
         if (!kept) throw co_await presentMissingQEMUAlert(studio, false, name, studio.requireMachine(id).architecture);
-        options = co_await startDespite(*kept, id, options);
+        co_await askAbout(*kept);
         if (options.by == Asker::confirmedLink) lostMemory = kept->why;
     }
 }
 
 // A memory that doesn't come back is given up, or gets what other programs need, only by whoever wants just this
 // machine, and has said so or is asked.
-QCoro::Task<VMStudioViewModel::StartOptions> VMStudioViewModel::Private::startDespite(VMMemoryNotRestored kept,
-                                                                                      QUuid id, StartOptions options) {
+QCoro::Task<> VMStudioViewModel::Private::Start::askAbout(VMMemoryNotRestored kept) {
     using enum VMMemoryNotRestored::Because;
     const QString name = studio.requireMachine(id).name;
     if (options.by == Asker::confirmedLink && kept.reason == unfit && !options.isInStack) {
         options.givesUpMemory = true;
-        co_return options;
+        co_return;
     }
     QuestionAbout about{.machine = id, .by = options.by, .isBeforeStart = true, .refusal = kept.text()};
     if (options.by != Asker::person && kept.reason == unfit)
-        about.refusal += u'\n' + vexoText("`VexoVM --yes vexovm://start/{0}` boots it afresh, without that memory.",
+        about.refusal += u'\n' + vexoText("`VexoVM --yes vexovm://start/{0}` boots it afresh, without that kept.",
                                           "`VexoVM --yes vexovm://start/{0}` onu bu bellek olmadan baştan başlatır.",
                                           {QString::fromLatin1(QUrl::toPercentEncoding(name))});
     if (options.isInStack) throw Refused(kept.text(), about);
@@ -203,7 +231,7 @@ QCoro::Task<VMStudioViewModel::StartOptions> VMStudioViewModel::Private::startDe
         alert.buttons.prepend({.title = vexoText("Try Again", "Yeniden Dene"), .isDefault = true});
     if (kept.reason == hostLacksMemory) {
         alert.information += u' ' + vexoText("Resuming anyway may cost you other programs: the system ends them "
-                                             "when it runs out of memory.",
+                                             "when it runs out of kept.",
                                              "Yine de sürdürmek başka programlara mal olabilir: sistem, belleği "
                                              "bitince onları sonlandırır.");
         alert.buttons.prepend({.title = vexoText("Resume Anyway", "Yine de Sürdür"), .destructive = true});
@@ -212,21 +240,20 @@ QCoro::Task<VMStudioViewModel::StartOptions> VMStudioViewModel::Private::startDe
     if (chosen > 0) throw Declined();
     options.givesUpMemory = chosen == 0;
     options.mayExhaustHost = chosen < 0 && kept.reason == hostLacksMemory;
-    co_return options;
 }
 
-QCoro::Task<> VMStudioViewModel::Private::setUpBeforeStart(QUuid id, Asker by) {
+QCoro::Task<> VMStudioViewModel::Private::Start::setUp() {
     const QString name = studio.requireMachine(id).name;
     studio.updateMachine(id, [](VMMachineSpec& machine) {
         if (machine.pendingSetup) machine.pendingSetup->boot = true;
     });
     // The machines whose turn comes next don't wait for a download.
-    if (by == Asker::launch && !studio.settingUpVMIDs.contains(id))
-        Platform::spawn(studio.announced(finishSetup(id, by), id));
+    if (options.by == Asker::launch && !studio.settingUpVMIDs.contains(id))
+        Platform::spawn(studio.announced(m.finishSetup(id, options.by), id));
     if (studio.settingUpVMIDs.contains(id))
         throw Declined(
             vexoText("'{0}' boots as soon as it is set up.", "'{0}' hazır olur olmaz başlatılacak.", {name}));
-    co_await completeSetup(id, by);
+    co_await m.completeSetup(id, options.by);
 }
 
 Operation VMStudioViewModel::startAndShow(QUuid id, StartOptions options) {
@@ -237,7 +264,7 @@ Operation VMStudioViewModel::startAndShow(QUuid id, StartOptions options) {
 }
 
 // A machine that goes on from its saved memory needs its disk as it is.
-QCoro::Task<> VMStudioViewModel::Private::prepareDisk(QUuid id) {
+QCoro::Task<> VMStudioViewModel::Private::Start::prepareDisk() {
     struct Disk {
         bool mayChange = false;
         Growth growth = {};
@@ -256,9 +283,9 @@ QCoro::Task<> VMStudioViewModel::Private::prepareDisk(QUuid id) {
     };
     bool mayChange = false;
     {
-        const auto disk = co_await work.workOnFiles(id, VMMachineClaim::Use::running, grow);
+        const auto disk = co_await m.work.workOnFiles(id, VMMachineClaim::Use::running, grow);
         mayChange = disk.result.mayChange;
-        if (disk.result.growth.shouldExpand) diskHasGrown(id, disk.result.growth);
+        if (disk.result.growth.shouldExpand) diskHasGrown(disk.result.growth);
     }
     if (mayChange && studio.settings->autoSnapshotBeforeBoot) {
         const QString time = QDateTime::currentDateTimeUtc().toString("yyyy-MM-dd'T'HH:mm");
@@ -269,7 +296,7 @@ QCoro::Task<> VMStudioViewModel::Private::prepareDisk(QUuid id) {
     }
 }
 
-void VMStudioViewModel::Private::diskHasGrown(const QUuid& id, const Growth& growth) {
+void VMStudioViewModel::Private::Start::diskHasGrown(const Growth& growth) {
     studio.updateMachine(id, [&](VMMachineSpec& machine) {
         setDiskSize(machine, growth.targetSizeGB);
         machine.pendingAutoGrowPartition = true;
@@ -295,7 +322,7 @@ static QString sharedNetworkDisk(const VMMachineSpec& one, const VMMachineSpec& 
 
 // A disk in the network belongs to one guest that writes to it, as a file does. One that is hibernated still has parts
 // of its file systems in memory, of which a studio that was just launched may not know yet.
-QCoro::Task<> VMStudioViewModel::Private::mustOwnNetworkDisks(QUuid id) const {
+QCoro::Task<> VMStudioViewModel::Private::Start::mustOwnNetworkDisks() const {
     const VMMachineSpec machine = studio.requireMachine(id);
     QList<VMMachineSpec> others = *studio.machines;
     others.removeIf(
@@ -321,7 +348,7 @@ QCoro::Task<> VMStudioViewModel::Private::mustOwnNetworkDisks(QUuid id) const {
     }
 }
 
-void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
+void VMStudioViewModel::Private::Start::warnOfMemory(const VMMachineSpec& machine) const {
     const qint64 total = studio.allocatedRunningRAMGB(); // this one's too, which is starting
     if (total <= studio.hostCapabilities->recommendedMaxMemoryGB()) return;
     const QString wanted = QString::number(total), host = QString::number(studio.hostCapabilities->hostMemoryGB());
@@ -330,7 +357,7 @@ void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
                 machine.id);
 }
 
-QString VMStudioViewModel::Private::losses(const QUuid& id, const VMStartOutcome& start) const {
+QString VMStudioViewModel::Private::Start::losses(const VMStartOutcome& start) const {
     const QString name = studio.requireMachine(id).name;
     QStringList losses;
     if (const QString disks = start.missingDisks.join(", "); !disks.isEmpty())
@@ -367,17 +394,16 @@ QString VMStudioViewModel::Private::losses(const QUuid& id, const VMStartOutcome
     return losses.join(u'\n');
 }
 
-QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec machine, StartOptions options,
-                                                               bool isHeadless) {
+QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::Start::launch(VMMachineSpec machine, bool isHeadless) {
     const bool copies = options.burner && !studio.hostCapabilities->storageSharesBlocks;
-    const auto progress = work.showProgress(
+    const auto progress = m.work.showProgress(
         copies ? vexoText("Copying the disks of '{0}'…", "'{0}' diskleri kopyalanıyor…", {machine.name}) : QString(),
         machine.id);
     const VMDiskWork copying = progress.diskWork();
     VMEngine& engine = studio.engine(machine.id);
     // Only a copy is given up by that: quitting ends the others in its own way, which saves their memory.
     const std::stop_callback cancelled(options.burner ? copying.stop : std::stop_token(),
-                                       [&engine, id = machine.id] { Platform::spawn(engine.forceStop(id)); });
+                                       [&engine, id = id] { Platform::spawn(engine.forceStop(id)); });
     co_return co_await engine.start(machine, {.burner = options.burner,
                                               .headless = isHeadless,
                                               .restoreHibernationIfPresent = !options.givesUpMemory,
@@ -397,17 +423,17 @@ static QCoro::Task<> startOnceOff(VMStudioViewModel& studio, QUuid id, VMStudioV
         co_await studio.announced(studio.startMachine(id, options), id);
 }
 
-Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
+Operation VMStudioViewModel::Private::Start::boot() {
     VMMachineSpec machine = studio.requireMachine(id);
-    if (isQuitting()) throw Declined();
-    machine.retinaHiDPI = isShownHiDPI(machine);
+    if (m.isQuitting()) throw Declined();
+    machine.retinaHiDPI = m.isShownHiDPI(machine);
     const bool cantOpenWindow = !studio.abilities(machine).consoleWindow && !Platform::hasDisplay(); // QEMU's own
     const bool isHeadless = cantOpenWindow || options.headless.value_or(machine.headlessByDefault);
     warnOfMemory(machine);
     studio.events.machineWillStart.post(machine, options.by);
 
     const ForcedOff isForcedOff(studio.runStates, id);
-    const VMStartOutcome start = co_await launch(machine, options, isHeadless);
+    const VMStartOutcome start = co_await launch(machine, isHeadless);
     if (start.hasResumed) studio.events.guestHasResumed.post(id);
     if (start.endsShutdown && options.by != Asker::person && !isForcedOff)
         Platform::spawn(startOnceOff(studio, id, options));
@@ -426,7 +452,7 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
         studio.onOpenConsoleWindow(id);
     }
     if (!start.missingDisks.isEmpty()) studio.refreshDiskAndHibernationCache(); // the machine's page names them too
-    const QString folders = start.whyFoldersAreMissing(name), others = losses(id, start);
+    const QString folders = start.whyFoldersAreMissing(name), others = losses(start);
     if (!folders.isEmpty()) tellOfMissingFolders(studio, id, folders);
     if (!others.isEmpty()) studio.warn(others, id);
     outcome.lacks = QStringList{folders, others}.join(u'\n').trimmed();
