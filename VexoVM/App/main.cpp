@@ -211,13 +211,13 @@ int main(int argc, char** argv) {
     const std::unique_ptr<UI::WidgetDesktop> desktop(isUnseen ? new UI::UnseenDesktop(log) : new UI::WidgetDesktop);
     VMStore store;
     VexoVMAppDelegate delegate(store, *desktop);
-    delegate.onQuitting = [&instance] { instance->refuseOthers(); };
+    delegate.quitting().onPointOfNoReturn = [&instance] { instance->refuseOthers(); };
     instance->onOtherStart = [&delegate](const QStringList& message, const std::stop_token& left) {
         UI::useActivationToken(message.value(0));
         return delegate.openFromOtherStart(message.mid(1), left);
     };
     Platform::inBackground(VexoLaunchAtLogin::adjustUnits);
-    const auto quitAtOnce = [&delegate] { return delegate.quit(Asker::logout); };
+    const auto quitAtOnce = [&delegate] { return delegate.quitting().begin(Asker::logout); };
     const Platform::EndingSignals signals([quitAtOnce] { Platform::spawn(quitAtOnce()); });
     const auto sessionEnd = Platform::DesktopSession::observeEnd(quitAtOnce);
     const auto hostEnd = Platform::HostPower::observe(
@@ -241,7 +241,7 @@ int main(int argc, char** argv) {
             if (!session.allowsInteraction()) return; // it is only saved, or another program's question has kept it
             QEventLoop untilQuit;
             Platform::spawn(quitAtOnce());
-            while (!delegate.hasQuit()) untilQuit.processEvents(QEventLoop::WaitForMoreEvents);
+            while (!delegate.quitting().isOver()) untilQuit.processEvents(QEventLoop::WaitForMoreEvents);
         },
         Qt::DirectConnection);
 
@@ -249,6 +249,7 @@ int main(int argc, char** argv) {
         &application, [&] { delegate.launch(arguments); }, Qt::QueuedConnection);
     if (headless) qInfo("VexoVM runs without a window. Ctrl+C quits it.");
     const int status = application.exec();
-    if (const QString next = delegate.successor(); !next.isEmpty()) Platform::ChildProcess::startDetached(next, {});
+    if (const QString next = delegate.quitting().successor(); !next.isEmpty())
+        Platform::ChildProcess::startDetached(next, {});
     return status;
 }

@@ -49,13 +49,13 @@ VexoVMAppDelegate::VexoVMAppDelegate(VMStore& store, Platform::Desktop& desktop)
                                    navigateMenu(m_viewModel, [this] { openStudio(); })}},
                   .closeWindowKey = Qt::CTRL | Qt::Key_W,
                   .helpMenuItems = helpMenu(),
-                  .onQuit = [this] { Platform::spawn(quit(Asker::person)); },
+                  .onQuit = [this] { Platform::spawn(m_quitting.begin(Asker::person)); },
               },
               m_desktop)
     , m_studio(m_viewModel, m_menus)
     , m_consoles(m_viewModel, m_menus)
-    , m_trayItem(m_viewModel,
-                 {.openStudio = [this] { openStudio(); }, .quit = [this] { Platform::spawn(quit(Asker::person)); }})
+    , m_trayItem(m_viewModel, {.openStudio = [this] { openStudio(); },
+                               .quit = [this] { Platform::spawn(m_quitting.begin(Asker::person)); }})
     // Without a tray nothing else would lead to them.
     , m_taskbar([this] { return m_viewModel.settings->hideDockIcon && m_trayItem.isInSight(); }) {
     m_studio.hasOtherWayIn = [this] { return m_trayItem.isInSight(); };
@@ -72,7 +72,7 @@ std::optional<QUuid> VexoVMAppDelegate::meantMachine() const {
 void VexoVMAppDelegate::installHooks() {
     m_viewModel.onOpenConsoleWindow = [this](const QUuid& id) { m_consoles.showConsole(id); };
     m_viewModel.onCloseConsoleWindow = [this](const QUuid& id) {
-        if (!m_isLoggingOut) m_consoles.closeConsole(id);
+        if (!m_quitting.isLogout()) m_consoles.closeConsole(id);
     };
     m_viewModel.onUpdateConsoleTitle = [this](const VMMachineSpec& machine) { m_consoles.updateWindowTitle(machine); };
     m_viewModel.isStudioWindowInFront = [this] { return m_studio.isInFront(); };
@@ -138,10 +138,11 @@ static QString isUnseen() {
 
 // After an update, people believe that they use the new version.
 void VexoVMAppDelegate::offerOtherBuild(const QString& program) {
-    m_viewModel.warn({.text = vexoText("VexoVM was updated, and this is still the version from before.",
-                                       "VexoVM güncellendi, ancak bu hâlâ önceki sürüm."),
-                      .action = VMNews::Action{vexoText("Hibernate & Restart", "Hazırda Beklet ve Yeniden Başlat"),
-                                               [this, program] { Platform::spawn(quit(Asker::person, program)); }}});
+    m_viewModel.warn(
+        {.text = vexoText("VexoVM was updated, and this is still the version from before.",
+                          "VexoVM güncellendi, ancak bu hâlâ önceki sürüm."),
+         .action = VMNews::Action{vexoText("Hibernate & Restart", "Hazırda Beklet ve Yeniden Başlat"),
+                                  [this, program] { Platform::spawn(m_quitting.begin(Asker::person, program)); }}});
 }
 
 QCoro::Task<QString> VexoVMAppDelegate::openFromOtherStart(QStringList arguments, std::stop_token left) {
@@ -267,183 +268,4 @@ Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed, std::stop_toke
         if (!declined.text().isEmpty()) throw;
         throw Declined(nothingDone(m_viewModel, address, *command));
     }
-}
-
-bool VexoVMAppDelegate::canHibernate(const VMMachineSpec& machine) {
-    return m_viewModel.action(VMMachineAction::hibernate, machine.id).isAvailable();
-}
-
-QCoro::Task<QString> VexoVMAppDelegate::whyNotHibernate() {
-    QStringList losses;
-    constexpr auto later = VMRuntimeController::RoomWhen::afterQuitting; // what that cuts off leaves its room to them
-    for (const auto reasons = co_await m_viewModel.runtimeController.whyNotHibernated(later);
-         const auto& [id, reason] : reasons.asKeyValueRange())
-        if (const auto machine = m_viewModel.machine(id))
-            losses << vexoText("'{0}' can't be hibernated now, and is shut down instead. {1}",
-                               "'{0}' şu anda hazırda bekletilemiyor, onun yerine kapatılır. {1}",
-                               {machine->name, reason});
-    losses += m_viewModel.runtimeController.openSharedFiles();
-    co_return losses.join(u'\n');
-}
-
-// A request that can't wait overtakes the question.
-QCoro::Task<Platform::AlertAnswer> VexoVMAppDelegate::askBeforeQuitting(Platform::Alert alert) {
-    alert.isForAllWindows = true;
-    return m_viewModel.ask(alert, {.holds = [this] { return *m_phase == Phase::asking; }});
-}
-
-QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToFinishWork() {
-    const QStringList work = m_viewModel.work().inProgress();
-    if (work.isEmpty()) co_return false;
-    const Platform::Alert alert{
-        .message = vexoText("Quit before this is finished?", "Bu bitmeden çıkılsın mı?"),
-        .information = work.join(u'\n'),
-        .style = Platform::Alert::Style::warning,
-        .buttons = {{.title = vexoText("Finish, Then Quit", "Bitir, Sonra Çık"), .isDefault = true},
-                    {.title = vexoText("Quit Now", "Şimdi Çık"), .destructive = true},
-                    {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}}};
-    const Platform::AlertAnswer answer = co_await askBeforeQuitting(alert);
-    if (answer.button == 2) co_return std::nullopt;
-    co_return answer.button == 0;
-}
-
-// People may think better of it meanwhile, or lose patience: who quits again is asked anew.
-QCoro::Task<> VexoVMAppDelegate::workIsFinished(std::chrono::steady_clock::time_point since) {
-    const auto isWaiting = [this] { return *m_phase == Phase::finishingWork; };
-    m_phase = Phase::finishingWork;
-    m_viewModel.news.add(
-        {.kind = VMNews::problem, // the others fade
-         .text = vexoText("VexoVM quits once this is finished.", "Bu bitince VexoVM'den çıkılacak."),
-         .holds = isWaiting,
-         .action = VMNews::Action{vexoText("Cancel", "Vazgeç"), [this] { m_phase = Phase::running; }}});
-    co_await m_viewModel.work().finished();
-    if (!isWaiting()) throw Declined();
-    // Whoever left it to that has gone, and the news are about to go too.
-    for (const VMNews& news : QList(m_viewModel.news.all()))
-        if (news.kind == VMNews::problem && news.toldAt > since && !news.holds) m_viewModel.work().lose(news.text);
-    m_phase = Phase::asking;
-}
-
-QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(AtStake machines) {
-    QStringList names;
-    for (const auto& machine : machines.running) names << machine.name;
-    const QString count = QString::number(names.size()), list = names.join(", ");
-    Platform::Alert alert{
-        .message = vexoText("{0} VM(s) running — Hibernate before quitting?",
-                            "{0} VM çalışıyor — Çıkmadan önce hazırda bekletilsin mi?", {count}),
-        .information =
-            vexoText("Active VMs: {0}.\n\nHibernating saves full RAM state to disk so you can resume where you were "
-                     "next time (Burner, NVMe & legacy BIOS VMs are shut down).",
-                     "Etkin VM'ler: {0}.\n\nHazırda bekletme tüm RAM durumunu diske kaydeder; bir sonraki açılışta "
-                     "kaldığınız yerden devam edersiniz (tek kullanımlık, NVMe ve eski BIOS'lu VM'ler kapatılır).",
-                     {list}),
-        .buttons = {{.title = vexoText("Hibernate & Quit", "Hazırda Beklet ve Çık"), .isDefault = true},
-                    {.title = vexoText("Shut Down & Quit", "Kapat ve Çık")},
-                    {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},
-        .suppression =
-            vexoText("Remember my choice (changeable in Settings)", "Seçimimi hatırla (Ayarlar'dan değiştirilebilir)")};
-    if (!machines.whyNotHibernate.isEmpty()) {
-        alert.style = Platform::Alert::Style::warning;
-        alert.information += "\n\n" + machines.whyNotHibernate;
-        alert.buttons[0].isDefault = false;
-        alert.buttons[2].isDefault = true;
-    }
-    const Platform::AlertAnswer answer = co_await askBeforeQuitting(alert);
-    if (answer.button > 1) co_return std::nullopt;
-    const bool hibernate = answer.button == 0;
-    if (answer.suppressed)
-        m_viewModel.updateSettings([hibernate](VexoVMSettings& settings) {
-            settings.appQuitBehavior =
-                hibernate ? VMAppQuitBehavior::hibernateAndQuit : VMAppQuitBehavior::powerOffAndQuit;
-            settings.autoHibernateOnQuit = hibernate;
-        });
-    co_return hibernate;
-}
-
-// Who has just had all machines hibernated, and quits before the last one's turn, doesn't want that one shut down.
-VMAppQuitBehavior VexoVMAppDelegate::quitBehavior() const {
-    const VMAppQuitBehavior chosen = m_viewModel.settings->appQuitBehavior;
-    const bool hibernates = chosen == VMAppQuitBehavior::powerOffAndQuit && m_viewModel.work().hibernatesSeveral();
-    return hibernates ? VMAppQuitBehavior::hibernateAndQuit : chosen;
-}
-
-QCoro::Task<VexoVMAppDelegate::AtStake> VexoVMAppDelegate::atStake() {
-    AtStake machines{.running = m_viewModel.activeRunningMachines()};
-    auto behavior = quitBehavior();
-    if (!m_successor.isEmpty())
-        behavior = std::ranges::all_of(machines.running, std::bind_front(&VexoVMAppDelegate::canHibernate, this))
-                       ? VMAppQuitBehavior::hibernateAndQuit
-                       : VMAppQuitBehavior::ask;
-    if (behavior == VMAppQuitBehavior::powerOffAndQuit)
-        machines.hibernate = false;
-    else if (machines.running.isEmpty())
-        machines.hibernate = true;
-    else {
-        machines.whyNotHibernate = co_await whyNotHibernate();
-        if (behavior != VMAppQuitBehavior::ask && machines.whyNotHibernate.isEmpty()) machines.hibernate = true;
-    }
-    co_return machines;
-}
-
-// Everything is asked before the work is waited for: by its end, the person has left.
-QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askHowToQuit() {
-    const std::optional<bool> finishesWork = co_await askWhetherToFinishWork();
-    if (!finishesWork) co_return std::nullopt;
-    const auto since = std::chrono::steady_clock::now();
-    const QList<VMMachineSpec> known = m_viewModel.activeMachines();
-    const AtStake asked = co_await atStake();
-    std::optional<bool> hibernate = asked.hibernate;
-    if (!hibernate) hibernate = co_await askWhetherToHibernate(asked);
-    if (!hibernate || !*finishesWork) co_return hibernate;
-
-    co_await workIsFinished(since);
-    const AtStake now = co_await atStake();
-    const auto isNew = [&](const VMMachineSpec& machine) {
-        return std::ranges::find(known, machine.id, &VMMachineSpec::id) == known.end();
-    };
-    const bool losesMore = *hibernate && asked.whyNotHibernate.isEmpty() && !now.whyNotHibernate.isEmpty();
-    if (!now.hibernate && (losesMore || std::ranges::any_of(now.running, isNew)))
-        hibernate = co_await askWhetherToHibernate(now); // nobody could answer that before
-    co_return hibernate;
-}
-
-QCoro::Task<> VexoVMAppDelegate::quit(Asker by, QString successor) {
-    const bool asks = m_viewModel.canBeAsked(by);
-    if (!asks) {
-        m_isLoggingOut = true;
-        m_viewModel.quitUnattended();
-    }
-    if (*m_phase == Phase::ending || *m_phase == Phase::finished) {
-        // The session and the host go on once this returns, whoever was the first to quit.
-        while (!asks && *m_phase != Phase::finished) co_await QCoro::sleepFor(std::chrono::milliseconds(100));
-        co_return;
-    }
-    if (*m_phase == Phase::asking && asks) {
-        m_desktop.activate(); // the question stands already, perhaps behind other windows
-        co_return;
-    }
-    m_successor = successor;
-    std::optional<bool> hibernate = quitBehavior() != VMAppQuitBehavior::powerOffAndQuit;
-    if (asks) {
-        m_phase = Phase::asking;
-        try {
-            hibernate = co_await askHowToQuit();
-        } catch (const Declined&) {
-            co_return; // overtaken
-        }
-        if (*m_phase != Phase::asking) co_return;
-        if (!hibernate) {
-            m_phase = Phase::running;
-            co_return;
-        }
-    }
-    m_phase = Phase::ending;
-    if (onQuitting) onQuitting();
-    // Those too that are on their way up or down: none is cut off.
-    if (m_viewModel.activeMachines().isEmpty())
-        m_viewModel.cleanupBackgroundServicesBeforeExit();
-    else
-        co_await m_viewModel.shutdownAllForTermination(*hibernate, asks);
-    m_phase = Phase::finished;
-    QCoreApplication::exit(); // not quit(), which a window may refuse
 }

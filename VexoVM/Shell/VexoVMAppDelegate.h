@@ -4,10 +4,11 @@
 #include "VexoVM/Console/VMConsoleWindowController.h"
 #include "VexoVM/Controller/VMStudioViewModel.h"
 #include "VexoVM/Shell/MenuBarVMController.h"
+#include "VexoVM/Shell/Quitting.h"
 #include "VexoVM/Shell/TaskbarPresence.h"
 #include "VexoVM/Shell/VMStudioWindowController.h"
 
-// The application: it owns the controller and all windows, takes files and links, and quits without hurting a guest.
+// The application: it owns the controller and all windows, and takes files and links.
 class VexoVMAppDelegate : public Platform::TaskOwner {
 public:
     VexoVMAppDelegate(VMStore& store, Platform::Desktop& desktop);
@@ -18,12 +19,7 @@ public:
     // a person at a terminal, or throws that. `left` tells that it has ended.
     QCoro::Task<QString> openFromOtherStart(QStringList arguments, std::stop_token left = {});
 
-    // Only a person is asked anything. `successor` is a program that takes over: machines keep their memory for it.
-    QCoro::Task<> quit(Asker by, QString successor = {});
-    QString successor() const { return m_isLoggingOut ? QString() : m_successor; }
-    bool hasQuit() const { return *m_phase == Phase::finished; }
-    std::function<void()> onQuitting; // nothing holds it back any more
-
+    Quitting& quitting() { return m_quitting; }
     VMStudioViewModel& viewModel() { return m_viewModel; }
     const VMStudioWindowController& studio() const { return m_studio; }
 
@@ -40,28 +36,10 @@ private:
     QList<QUuid> machinesMeant(const VMURLCommand& command) const;
     QCoro::Task<QString> settled(VMURLCommand::Action action, QUuid id);
     QCoro::Task<QStringList> allSettled(VMURLCommand::Action action, QList<QUuid> machines);
-    VMAppQuitBehavior quitBehavior() const;
-    QCoro::Task<std::optional<bool>> askHowToQuit(); // whether machines are hibernated; none: not at all
-    QCoro::Task<std::optional<bool>> askWhetherToFinishWork();
-    // Tells of problems `since` then. Throws when somebody has decided otherwise meanwhile.
-    QCoro::Task<> workIsFinished(std::chrono::steady_clock::time_point since);
-    struct AtStake {
-        QList<VMMachineSpec> running = {};
-        QString whyNotHibernate = {};
-        std::optional<bool> hibernate = {}; // none: that is for the person to say
-    };
-    QCoro::Task<AtStake> atStake();
-    QCoro::Task<std::optional<bool>> askWhetherToHibernate(AtStake machines);
-    bool canHibernate(const VMMachineSpec& machine);
-    QCoro::Task<QString> whyNotHibernate(); // empty when nothing speaks against it
 
-    enum class Phase { running, asking, finishingWork, ending, finished };
-    Platform::Published<Phase> m_phase{Phase::running};
-    QString m_successor;
-    bool m_isLoggingOut = false; // desktops wait for a program only while they see a window of it
-    QCoro::Task<Platform::AlertAnswer> askBeforeQuitting(Platform::Alert alert);
     Platform::Desktop& m_desktop;
     VMStudioViewModel m_viewModel;
+    Quitting m_quitting{m_viewModel};
     const VexoAppMenuController m_menus;
     VMStudioWindowController m_studio;
     VMConsoleWindowController m_consoles;

@@ -59,7 +59,7 @@ TEST(Quitting, DoesWhatWasAnswered) {
             EXPECT_TRUE(application.quits());
         } else {
             QCoreApplication::processEvents();
-            EXPECT_FALSE(application.app->hasQuit());
+            EXPECT_FALSE(application.app->quitting().isOver());
             application.quit();
             EXPECT_EQ(application.desktop.alerts.size(), 2) << "asked anew";
         }
@@ -110,7 +110,7 @@ TEST(Quitting, SaysBeforehandWhoseMemoryFindsNoRoom) {
         const Platform::Alert& alert = application.desktop.alerts[0];
         EXPECT_TRUE(alert.information.contains("'web' can't be hibernated now")) << qPrintable(alert.information);
         for (const auto& button : alert.buttons) EXPECT_EQ(button.isDefault, button.title == "Cancel");
-        EXPECT_FALSE(application.app->hasQuit());
+        EXPECT_FALSE(application.app->quitting().isOver());
     }
 }
 
@@ -135,7 +135,7 @@ TEST(Quitting, ADownloadLeavesItsRoomToAGuestsMemory) {
     ASSERT_TRUE(eventually([&] { return !application.desktop.alerts.isEmpty(); }));
     EXPECT_FALSE(application.desktop.alerts[0].information.contains("can't be hibernated"));
     application.quit(Asker::logout);
-    EXPECT_TRUE(eventually([&] { return application.app->hasQuit(); }, 60));
+    EXPECT_TRUE(eventually([&] { return application.app->quitting().isOver(); }, 60));
     EXPECT_EQ(application.desktop.notifications, QStringList());
     EXPECT_TRUE(model.machines->first().hasHibernatedState());
 }
@@ -155,8 +155,8 @@ TEST(Quitting, IsAskedAboutOnce) {
     TestApplication application({"web"});
     application.report(running);
     int quitting = 0;
-    application.app->onQuitting = [&] { ++quitting; };
-    application.desktop.whileAsking = [&] { Platform::spawn(application.app->quit(Asker::person)); };
+    application.app->quitting().onPointOfNoReturn = [&] { ++quitting; };
+    application.desktop.whileAsking = [&] { Platform::spawn(application.app->quitting().begin(Asker::person)); };
     application.desktop.buttons = {"Hibernate & Quit"};
     application.quit();
     application.quit();
@@ -170,8 +170,8 @@ TEST(Quitting, IsAskedAboutOnce) {
 TEST(Quitting, KeepsTheSessionAndTheHostWaitingWhoeverBeganIt) {
     TestApplication application({"web"});
     std::optional<QCoro::Task<>> late;
-    application.app->onQuitting = [&] {
-        late = application.app->quit(Asker::logout);
+    application.app->quitting().onPointOfNoReturn = [&] {
+        late = application.app->quitting().begin(Asker::logout);
         EXPECT_FALSE(late->isReady());
     };
     application.quit();
@@ -186,7 +186,7 @@ TEST(Quitting, FinishesACopyWhenThatIsWanted) {
     ASSERT_TRUE(eventually([&] { return !application.model().work().inProgress().isEmpty(); }));
     application.desktop.buttons = {"Cancel", "Finish, Then Quit"};
     application.quit();
-    EXPECT_FALSE(application.app->hasQuit());
+    EXPECT_FALSE(application.app->quitting().isOver());
     application.quit();
     ASSERT_TRUE(application.quits());
     ASSERT_EQ(application.desktop.alerts.size(), 2);
@@ -208,7 +208,7 @@ TEST(Quitting, OnceWorkIsFinishedCanBeHurriedOrTakenBack) {
         else
             TestStudio::latest(application.model(), true).action->run();
         work.reset();
-        EXPECT_EQ(eventually([&] { return application.app->hasQuit(); }, isHurried ? 60 : 2), isHurried);
+        EXPECT_EQ(eventually([&] { return application.app->quitting().isOver(); }, isHurried ? 60 : 2), isHurried);
         EXPECT_EQ(application.error(), isHurried ? "Quit before this was finished: Exporting 'web'…" : "");
     }
 }
@@ -309,7 +309,7 @@ TEST(Quitting, AnotherBuildTakesOverWithWhatMachinesRemember) {
     EXPECT_TRUE(application.quits());
     EXPECT_TRUE(application.desktop.alerts.isEmpty());
     EXPECT_EQ(application.status(), hibernates);
-    EXPECT_EQ(application.app->successor(), "/new/VexoVM");
+    EXPECT_EQ(application.app->quitting().successor(), "/new/VexoVM");
 }
 
 // A signal or the session's end: machines keep their memory unless the user has chosen otherwise.
@@ -327,7 +327,7 @@ TEST(Quitting, AtOnceOvertakesAnOpenQuestion) {
         TestApplication application({"web"});
         application.report(running);
         int quitting = 0;
-        application.app->onQuitting = [&] { ++quitting; };
+        application.app->quitting().onPointOfNoReturn = [&] { ++quitting; };
         application.desktop.whileAsking = [&] { application.quit(Asker::logout); };
         application.desktop.buttons = {answer};
         application.quit();

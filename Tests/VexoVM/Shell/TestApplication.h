@@ -13,12 +13,12 @@ struct TestApplication : TestStudio {
     VMStudioViewModel& model() const override { return app->viewModel(); }
     void quit(Asker by = Asker::person) const {
         const auto asked = desktop.alerts.size();
-        Platform::spawn(app->quit(by));
+        Platform::spawn(app->quitting().begin(by));
         // The question comes after a look at the drives.
-        eventually([&] { return desktop.alerts.size() > asked || !status().isEmpty() || app->hasQuit(); });
+        eventually([&] { return desktop.alerts.size() > asked || !status().isEmpty() || app->quitting().isOver(); });
     }
     bool quits() const {
-        return eventually([&] { return app->hasQuit(); });
+        return eventually([&] { return app->quitting().isOver(); });
     }
     std::unique_ptr<VexoVMAppDelegate> app;
 };
