@@ -1,12 +1,14 @@
 #pragma once
 #include "Platform/Desktop/Desktop.h"
+#include <QCoroTimer>
 #include <QUrl>
 
 // A desktop whose user answers as a test has written down, in order. Once the answers are used up, every question is
 // answered by its cancelling button and every panel is dismissed.
 class ScriptedDesktop : public Platform::Desktop {
 public:
-    QStringList buttons;                     // the titles of the buttons to press
+    // The titles of the buttons to press. With an empty one, nobody answers while the question stands.
+    QStringList buttons;
     QString fieldText;                       // typed into every field
     std::optional<QString> confirmationText; // into a second one, where that differs
     bool suppresses = false;                 // ticks every "Remember my choice"
@@ -30,8 +32,10 @@ public:
         if (whileAsking) whileAsking();
         const bool scripted = !buttons.isEmpty();
         const QString title = scripted ? buttons.takeFirst() : QString();
+        while (scripted && title.isEmpty() && alert.stands()) co_await QCoro::sleepFor(std::chrono::milliseconds(10));
+        const bool isCancelled = title.isEmpty();
         for (int i = 0; i < alert.buttons.size(); ++i)
-            if (scripted ? alert.buttons[i].title == title : alert.buttons[i].cancels || alert.buttons.size() == 1)
+            if (isCancelled ? alert.buttons[i].cancels || alert.buttons.size() == 1 : alert.buttons[i].title == title)
                 co_return Platform::AlertAnswer{i, suppresses, fieldText, confirmationText.value_or(fieldText)};
         qFatal("\"%s\" has no button \"%s\"", qPrintable(alert.message), qPrintable(title));
     }

@@ -25,6 +25,8 @@ QCoro::Task<Platform::AlertAnswer> VMStudioViewModel::ask(Platform::Alert questi
     co_return answer;
 }
 
+void VMStudioViewModel::giveUpQuestions() { m->questions.setAll({}); }
+
 Platform::Alert confirmation(const QString& question, const QString& consequence, const QString& action) {
     return {.message = question,
             .information = consequence,

@@ -2,7 +2,6 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include <QCoreApplication>
-#include <QCoroTimer>
 
 bool Quitting::canHibernate(const VMMachineSpec& machine) {
     return m_studio.action(VMMachineAction::hibernate, machine.id).isAvailable();
@@ -30,16 +29,18 @@ QCoro::Task<Platform::AlertAnswer> Quitting::ask(Platform::Alert alert) {
 QCoro::Task<std::optional<bool>> Quitting::askWhetherToFinishWork() {
     const QStringList work = m_studio.work().inProgress();
     if (work.isEmpty()) co_return false;
-    const Platform::Alert alert{
+    const bool canFinish = m_studio.work().getsOn();
+    Platform::Alert alert{
         .message = vexoText("Quit before this is finished?", "Bu bitmeden çıkılsın mı?"),
         .information = work.join(u'\n'),
         .style = Platform::Alert::Style::warning,
-        .buttons = {{.title = vexoText("Finish, Then Quit", "Bitir, Sonra Çık"), .isDefault = true},
-                    {.title = vexoText("Quit Now", "Şimdi Çık"), .destructive = true},
-                    {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}}};
-    const Platform::AlertAnswer answer = co_await ask(alert);
-    if (answer.button == 2) co_return std::nullopt;
-    co_return answer.button == 0;
+        .buttons = {{.title = vexoText("Quit Now", "Şimdi Çık"), .destructive = true},
+                    {.title = vexoText("Cancel", "Vazgeç"), .cancels = true, .isDefault = !canFinish}}};
+    if (canFinish)
+        alert.buttons.prepend({.title = vexoText("Finish, Then Quit", "Bitir, Sonra Çık"), .isDefault = true});
+    const qsizetype chosen = (co_await ask(alert)).button + 3 - alert.buttons.size();
+    if (chosen == 2) co_return std::nullopt;
+    co_return chosen == 0;
 }
 
 // People may think better of it meanwhile, or lose patience: who quits again is asked anew.
@@ -50,7 +51,8 @@ QCoro::Task<> Quitting::workIsFinished(std::chrono::steady_clock::time_point sin
                        .text = vexoText("VexoVM quits once this is finished.", "Bu bitince VexoVM'den çıkılacak."),
                        .holds = isWaiting,
                        .action = VMNews::Action{vexoText("Cancel", "Vazgeç"), [this] { m_phase = Phase::running; }}});
-    co_await m_studio.work().finished();
+    const auto isOver = [&] { return !isWaiting() || !m_studio.work().getsOn(); };
+    while (!co_await Platform::until(*this, patience, isOver)) m_studio.giveUpQuestions();
     if (!isWaiting()) throw Declined();
     // Whoever left it to that has gone, and the news are about to go too.
     for (const VMNews& news : QList(m_studio.news.all()))
@@ -136,9 +138,12 @@ QCoro::Task<std::optional<bool>> Quitting::askHow() {
         return std::ranges::find(known, machine.id, &VMMachineSpec::id) == known.end();
     };
     const bool losesMore = *hibernate && asked.whyNotHibernate.isEmpty() && !now.whyNotHibernate.isEmpty();
-    if (!now.hibernate && (losesMore || std::ranges::any_of(now.running, isNew)))
-        hibernate = co_await askWhetherToHibernate(now); // nobody could answer that before
-    co_return hibernate;
+    if (now.hibernate || (!losesMore && std::ranges::none_of(now.running, isNew))) co_return hibernate;
+    try { // nobody could answer that before, and perhaps nobody is there now
+        co_return co_await Platform::withTimeout(askWhetherToHibernate(now), patience);
+    } catch (const Platform::TimedOut&) {
+        co_return true;
+    }
 }
 
 QCoro::Task<> Quitting::begin(Asker by, QString successor) {
@@ -149,7 +154,7 @@ QCoro::Task<> Quitting::begin(Asker by, QString successor) {
     }
     if (*m_phase == Phase::ending || *m_phase == Phase::finished) {
         // The session and the host go on once this returns, whoever was the first to quit.
-        while (!asks && *m_phase != Phase::finished) co_await QCoro::sleepFor(std::chrono::milliseconds(100));
+        if (!asks) co_await Platform::until(*this, Platform::withoutLimit, [this] { return isOver(); });
         co_return;
     }
     if (*m_phase == Phase::asking && asks) {

@@ -11,6 +11,7 @@ public:
     std::function<void()> onPointOfNoReturn; // nothing holds it back any more
     bool isOver() const { return *m_phase == Phase::finished; }
     bool isLogout() const { return m_isLogout; }
+    std::chrono::milliseconds patience = std::chrono::minutes(2); // with answers, once somebody may have left
     QString successor() const { return m_isLogout ? QString() : m_successor; }
 
 private:

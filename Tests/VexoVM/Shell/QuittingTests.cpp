@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/PromisedRoom.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/Support/TinyGuest.h"
@@ -231,6 +232,60 @@ TEST(Quitting, OnceWorkIsFinishedAsksBeforehandWhatBecomesOfMachines) {
         EXPECT_EQ(application.desktop.alerts.size(), startsMeanwhile ? 3 : 2);
         EXPECT_EQ(application.status(), startsMeanwhile ? hibernates : shutsDown);
     }
+}
+
+static Operation askInTheMiddle(VMStudioViewModel& studio) {
+    const auto progress = studio.work().showProgress("Taking a snapshot of 'web'…");
+    co_await QCoro::sleepFor(std::chrono::milliseconds(100));
+    co_await studio.confirmLoss("'web' has files open in its shared folders", {}, "Hibernate Anyway");
+    co_return {};
+}
+
+// The guests' unsaved work would wait with it, until the battery is empty.
+TEST(Quitting, OnceWorkIsFinishedWaitsForNoAnswerFromWhoHasLeft) {
+    TestApplication application({"web"});
+    application.app->quitting().patience = std::chrono::milliseconds(500);
+    Platform::spawn(application.model().announced(askInTheMiddle(application.model())));
+    application.desktop.buttons = {"Finish, Then Quit", "", ""};
+    application.quit();
+    application.report(running); // which is asked about in the end
+    ASSERT_TRUE(application.quits());
+    EXPECT_EQ(application.desktop.alerts.size(), 3);
+    EXPECT_EQ(application.status(), hibernates);
+}
+
+// Somebody in there would have to open its browser.
+TEST(Quitting, WaitsForNoGuestToFetchAFile) {
+    for (const bool hasOtherWork : {false, true}) {
+        TestApplication application({"web"});
+        VMStudioViewModel& model = application.model();
+        model.runtimeController.onStatusChange(application.id(), {.state = running, .guestIPAddress = "127.0.0.9"});
+        const QString file = application.folder.filePath("poem.txt");
+        Platform::Files::replace(file, "x");
+        Platform::spawn(model.announced(model.guests().transferDroppedFilesToGuest(application.id(), {file})));
+        ASSERT_TRUE(eventually([&] { return model.work().inProgress().value(0).startsWith("1 item(s) wait"); }));
+        std::optional<VMStudioWork::Progress> work;
+        if (hasOtherWork) work.emplace(model.work(), "Exporting 'db'…", QUuid());
+        application.desktop.buttons = {hasOtherWork ? "Finish, Then Quit" : "Quit Now", "Hibernate & Quit"};
+        application.quit();
+        EXPECT_EQ(application.desktop.alerts[0].buttons.size(), hasOtherWork ? 3 : 2) << "it can't be finished";
+        work.reset();
+        ASSERT_TRUE(application.quits());
+        EXPECT_EQ(model.work().losses().value(0),
+                  "Quit before this was finished: 1 item(s) wait for 'web' to fetch them with VexoTools or the "
+                  "Browser Drop Portal.");
+    }
+}
+
+// Its drive is full, or this computer's memory: nothing that was begun in there goes on.
+TEST(Quitting, WaitsForNoGuestThatStandsStill) {
+    TestApplication application({"web"});
+    application.report(paused);
+    const VMStudioWork::Progress sending(application.model().work(), "Sending files to 'web'…", application.id());
+    application.desktop.buttons = {"Quit Now", "Hibernate & Quit"};
+    application.quit();
+    EXPECT_EQ(application.desktop.alerts[0].buttons.size(), 2);
+    EXPECT_TRUE(application.quits());
 }
 
 static Operation failInAWhile(VMStudioViewModel& studio) {

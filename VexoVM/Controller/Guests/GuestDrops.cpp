@@ -7,7 +7,8 @@
 #include "VexoVMCore/Guests/Tools/VMWindowsGuestToolsISOBuilder.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
-#include <QCoroTimer>
+
+using namespace std::chrono_literals;
 
 Operation VMStudioGuests::sendFilesPanel(QUuid id) {
     const QString name = studio.requireMachine(id).name;
@@ -55,7 +56,7 @@ Operation VMStudioGuests::transferDroppedFilesToGuest(QUuid id, QStringList path
                   : failure.text();
     // A browser in the guest can still fetch them.
     const auto items = co_await guestDropBridge.enqueueFiles(paths, id, agentFor(machine).vmName);
-    Platform::spawn(waitForGuest(machine, items));
+    Platform::spawn(waitForGuest(machine, items, 0s));
     throw Declined(waitingText(machine, items.size()) + u' ' + reason); // nobody has it yet
 }
 
@@ -65,7 +66,7 @@ Operation VMStudioGuests::dropWithoutAgent(VMMachineSpec machine, QStringList pa
         co_return {co_await VMGuestSSHExecEngine::transferFilesToGuest(paths, machine, {})};
     if (machine.guestOS != VMGuestOS::windows) co_await answersWithin(id, patienceFor(id));
     // Names are looked up before they are taken: of two transfers at once, one would replace what the other brought.
-    while (m_receivingVMIDs.contains(id)) co_await QCoro::sleepFor(std::chrono::milliseconds(100));
+    co_await Platform::until(*this, Platform::withoutLimit, [&] { return !m_receivingVMIDs.contains(id); });
     m_receivingVMIDs.insert(id);
     const auto ended = atExit([this, id] { m_receivingVMIDs.remove(id); });
     co_return {co_await VMGuestSSHExecEngine::transferFilesToGuest(paths, machine, studio.status(id).guestIPAddress)};
@@ -83,12 +84,16 @@ qsizetype VMStudioGuests::countWaiting(const QUuid& id, const QList<VMDroppedIte
 }
 
 // Quitting throws away what the guest hasn't fetched by then. So it is work under way, of which people hear before, and
-// which they can cancel.
-QCoro::Task<> VMStudioGuests::waitForGuest(VMMachineSpec machine, QList<VMDroppedItemRecord> items) {
+// which they can cancel. VexoTools may be at it for as long as `fetching`.
+QCoro::Task<> VMStudioGuests::waitForGuest(VMMachineSpec machine, QList<VMDroppedItemRecord> items,
+                                           std::chrono::seconds fetching) {
     const auto progress = studio.work().showProgress(sendingText(machine), machine.id);
     const std::stop_token stop = progress.diskWork().stop;
-    while (countWaiting(machine.id, items) > 0 && !stop.stop_requested())
-        co_await QCoro::sleepFor(std::chrono::milliseconds(200));
+    const auto isOver = [&] { return countWaiting(machine.id, items) == 0 || stop.stop_requested(); };
+    const auto isOff = [&] { return !facts(studio.status(machine.id).state).isActive; };
+    co_await Platform::until(*this, fetching, [&] { return isOver() || isOff(); });
+    if (!isOver()) progress.leaveToGuest(waitingText(machine, countWaiting(machine.id, items)));
+    co_await Platform::until(*this, Platform::withoutLimit, isOver);
     guestDropBridge.withdraw(machine.id, items);
 }
 
@@ -104,7 +109,7 @@ Operation VMStudioGuests::dropThroughAgent(VMMachineSpec machine, QStringList pa
     const auto forgotten = atExit([this, items] {
         for (const VMDroppedItemRecord& item : items) m_awaitedItems.remove(item.id);
     });
-    const std::chrono::seconds limit(std::min<qint64>(20 + bytes / slowBytesPerSecond, 120));
+    const std::chrono::seconds slowest(20 + bytes / slowBytesPerSecond), limit = std::min(slowest, 120s);
     const QString& name = machine.name;
     const bool haveAllGone =
         co_await Platform::until(*this, limit, [&] { return countWaiting(machine.id, items) == 0; });
@@ -114,7 +119,7 @@ Operation VMStudioGuests::dropThroughAgent(VMMachineSpec machine, QStringList pa
         co_return {vexoText("Sent {0} item(s) directly to '{1}' Desktop via VexoTools!",
                             "{0} öğe VexoTools ile doğrudan '{1}' Masaüstüne gönderildi!", {items.size(), name})};
     }
-    Platform::spawn(waitForGuest(machine, items));
+    Platform::spawn(waitForGuest(machine, items, slowest - limit));
     throw Declined(waitingText(machine, countWaiting(machine.id, items)));
 }
 

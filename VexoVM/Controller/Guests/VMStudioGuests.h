@@ -109,7 +109,7 @@ private:
     Operation dropWithoutAgent(VMMachineSpec machine, QStringList paths);
     QString waitingText(const VMMachineSpec& machine, qsizetype itemCount) const;
     qsizetype countWaiting(const QUuid& id, const QList<VMDroppedItemRecord>& items) const;
-    QCoro::Task<> waitForGuest(VMMachineSpec machine, QList<VMDroppedItemRecord> items);
+    QCoro::Task<> waitForGuest(VMMachineSpec machine, QList<VMDroppedItemRecord> items, std::chrono::seconds fetching);
 
     // SSHConfiguration.cpp
     void followMachinesInSSHConfig();

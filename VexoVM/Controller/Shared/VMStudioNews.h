@@ -20,6 +20,7 @@ struct VMNews {
     std::function<bool()> holds = {}; // given: it goes when this is no longer so; may read any Published value
     std::optional<int> percent = {};
     std::optional<Action> action = {};
+    bool waitsForGuest = false;  // work that only a guest can begin, and perhaps never does
     bool isAnswerAtOnce = false; // to a click: the next one takes its place
     int times = 1;               // how often it was told
     quint64 id = 0;

@@ -65,8 +65,11 @@ QStringList VMStudioWork::inProgress() const {
     return texts;
 }
 
-QCoro::Task<> VMStudioWork::finished() {
-    while (!inProgress().isEmpty()) co_await QCoro::sleepFor(std::chrono::milliseconds(200));
+bool VMStudioWork::getsOn() const {
+    const auto standsStill = [this](const QUuid& id) { return m_studio.status(id).state == VMRunState::paused; };
+    return std::ranges::any_of(m_studio.news.all(), [&](const VMNews& news) {
+        return news.kind == VMNews::work && !news.waitsForGuest && !standsStill(news.machine);
+    });
 }
 
 static QCoro::Task<QString> problemOf(QString machine, Operation step) {
@@ -110,6 +113,13 @@ VMStudioWork::Progress::Progress(VMStudioWork& work, const QString& text, const 
     , m_hasStudio(work.lifetime())
     , m_quits(work.quitting(), [stop = m_stop]() mutable { stop.request_stop(); }) {
     if (!text.isEmpty()) m_line = m_news.add({.kind = VMNews::work, .text = text, .machine = machine});
+}
+
+void VMStudioWork::Progress::leaveToGuest(const QString& text) const {
+    m_news.change(m_line, [&](VMNews& news) {
+        news.text = text;
+        news.waitsForGuest = true;
+    });
 }
 
 VMDiskWork VMStudioWork::Progress::diskWork() const {

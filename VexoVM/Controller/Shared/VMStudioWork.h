@@ -21,7 +21,7 @@ public:
     void recall(const QStringList& losses);
     QStringList losses() const; // with what a kill at this moment would cost
     QStringList inProgress() const;
-    QCoro::Task<> finished(); // returns once nothing is in progress
+    bool getsOn() const; // with any of that, without a guest that may never come
 
     // The studio shows that something long is under way while the guard lives.
     [[nodiscard]] auto beBusy() {
@@ -57,6 +57,7 @@ public:
         ~Progress() {
             if (m_hasStudio) m_news.close(m_line);
         }
+        void leaveToGuest(const QString& text) const;
         VMDiskWork diskWork() const; // stops when the studio quits, or somebody cancels it: from now on they can
 
     private:
