@@ -1,14 +1,28 @@
 #include "VexoVM/Shell/Quitting.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Shared/Patience.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include <QCoreApplication>
 
-bool Quitting::canHibernate(const VMMachineSpec& machine) {
-    return m_studio.action(VMMachineAction::hibernate, machine.id).isAvailable();
+// What never keeps its memory. The question about quitting says so of all such machines, and its answer may be
+// remembered; but "Hibernate & Restart" promises it.
+QStringList Quitting::lossesOfRestart() const {
+    QStringList losses;
+    for (const VMMachineSpec& machine : m_studio.activeRunningMachines())
+        if (m_studio.status(machine.id).isBurnerSession)
+            losses << vexoText("The burner copy of '{0}' is thrown away.",
+                               "'{0}' makinesinin tek kullanımlık kopyası silinir.", {machine.name});
+        else if (!m_studio.abilities(machine).hibernate)
+            losses << vexoText(
+                "'{0}' can't be hibernated, and is shut down: what isn't saved in its programs is lost.",
+                "'{0}' hazırda bekletilemez ve kapatılır: programlarında kaydedilmemiş olanlar kaybolur.",
+                {machine.name});
+    return losses;
 }
 
 QCoro::Task<QString> Quitting::whyNotHibernate() {
     QStringList losses;
+    if (!m_successor.isEmpty()) losses = lossesOfRestart();
     constexpr auto later = VMRuntimeController::RoomWhen::afterQuitting; // what that cuts off leaves its room to them
     for (const auto reasons = co_await m_studio.runtimeController.whyNotHibernated(later);
          const auto& [id, reason] : reasons.asKeyValueRange())
@@ -61,6 +75,12 @@ QCoro::Task<> Quitting::workIsFinished(std::chrono::steady_clock::time_point sin
 }
 
 QCoro::Task<std::optional<bool>> Quitting::askWhetherToHibernate(AtStake machines) {
+    if (!m_successor.isEmpty()) {
+        const Platform::AlertAnswer answer = co_await ask(confirmation(
+            vexoText("Restart VexoVM all the same?", "VexoVM yine de yeniden başlatılsın mı?"),
+            machines.whyNotHibernate, vexoText("Hibernate & Restart", "Hazırda Beklet ve Yeniden Başlat")));
+        co_return answer.button == 0 ? std::optional(true) : std::nullopt;
+    }
     QStringList names;
     for (const auto& machine : machines.running) names << machine.name;
     const QString count = QString::number(names.size()), list = names.join(", ");
@@ -105,11 +125,7 @@ VMAppQuitBehavior Quitting::chosenBehavior() const {
 
 QCoro::Task<Quitting::AtStake> Quitting::atStake() {
     AtStake machines{.running = m_studio.activeRunningMachines()};
-    auto behavior = chosenBehavior();
-    if (!m_successor.isEmpty())
-        behavior = std::ranges::all_of(machines.running, std::bind_front(&Quitting::canHibernate, this))
-                       ? VMAppQuitBehavior::hibernateAndQuit
-                       : VMAppQuitBehavior::ask;
+    const auto behavior = m_successor.isEmpty() ? chosenBehavior() : VMAppQuitBehavior::hibernateAndQuit;
     if (behavior == VMAppQuitBehavior::powerOffAndQuit)
         machines.hibernate = false;
     else if (machines.running.isEmpty())

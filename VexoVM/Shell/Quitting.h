@@ -27,7 +27,7 @@ private:
     };
     QCoro::Task<AtStake> atStake();
     QCoro::Task<std::optional<bool>> askWhetherToHibernate(AtStake machines);
-    bool canHibernate(const VMMachineSpec& machine);
+    QStringList lossesOfRestart() const;
     QCoro::Task<QString> whyNotHibernate(); // empty when nothing speaks against it
     QCoro::Task<Platform::AlertAnswer> ask(Platform::Alert alert);
 

@@ -367,6 +367,26 @@ TEST(Quitting, AnotherBuildTakesOverWithWhatMachinesRemember) {
     EXPECT_EQ(application.app->quitting().successor(), "/new/VexoVM");
 }
 
+// The others lose nothing, and whoever pressed "Hibernate & Restart" needn't choose that again.
+TEST(Quitting, AnotherBuildTakesOverOnceItIsKnownWhatIsLost) {
+    TestApplication application({"web", "old", "trial"}, [](auto& state) {
+        state.machines[1].architecture = VMArchitecture::x86_64QEMU;
+        state.machines[1].bootMode = VMBootMode::legacyBIOS;
+    });
+    for (int i = 0; i < 3; ++i)
+        application.model().runtimeController.onStatusChange(application.id(i),
+                                                             {.state = running, .isBurnerSession = i == 2});
+    application.desktop.buttons = {"Cancel", "Hibernate & Restart"};
+    for (const bool restarts : {false, true}) {
+        Platform::spawn(application.app->quitting().begin(Asker::person, "/new/VexoVM"));
+        EXPECT_EQ(eventually([&] { return application.app->quitting().isOver(); }, restarts ? 60 : 1), restarts);
+    }
+    EXPECT_EQ(application.desktop.alerts[1].information,
+              "'old' can't be hibernated, and is shut down: what isn't saved in its programs is lost.\n"
+              "The burner copy of 'trial' is thrown away.");
+    EXPECT_EQ(application.status(), hibernates);
+}
+
 // A signal or the session's end: machines keep their memory unless the user has chosen otherwise.
 TEST(Quitting, WaitsForNoAnswerWhenNobodyIsThere) {
     TestApplication application({"web"});
