@@ -13,6 +13,7 @@
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
+#include "VexoVMCore/Disks/DiskImport.h"
 
 std::optional<VMMachineSpec> VMStudioViewModel::findMachine(const QString& nameOrID) const {
     return findNamed(*machines, nameOrID);

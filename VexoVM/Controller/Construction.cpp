@@ -4,6 +4,7 @@
 #include "VexoKit/Suite/VexoSuiteCommandBus.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Disks/BurnerSessions.h"
 #include "VexoVMCore/Disks/MovedBundles.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 

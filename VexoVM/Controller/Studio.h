@@ -3,7 +3,6 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Controller/VMStudioViewModel.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/MovedBundles.h"
 #include "VexoVMCore/Host/HostMemoryGuard.h"
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"

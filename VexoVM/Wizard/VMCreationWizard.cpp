@@ -2,7 +2,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/DiskImport.h"
 #include "VexoVMCore/Images/BootLoaders.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
 #include "VexoVMCore/Machines/VMHostFit.h"

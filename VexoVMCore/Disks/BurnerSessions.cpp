@@ -1,7 +1,7 @@
 #include "VexoVMCore/Disks/BurnerSessions.h"
 #include "Platform/Foundation/DriveAnswers.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
+#include "VexoVMCore/Disks/Snapshots.h"
 #include "VexoVMCore/Disks/SparseFile.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include <QDir>

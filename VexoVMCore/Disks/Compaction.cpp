@@ -1,6 +1,6 @@
+#include "VexoVMCore/Disks/Compaction.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/OwnFiles.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/SparseFile.h"
 #include <QFileInfo>
 #include <fcntl.h>

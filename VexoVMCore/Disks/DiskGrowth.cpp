@@ -1,4 +1,5 @@
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/DiskGrowth.h"
+#include "VexoVMCore/Disks/DiskImages.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace DiskAndAPFSSnapshotEngine {

@@ -1,7 +1,7 @@
 #include "VexoVMCore/Disks/RecordedFiles.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/Snapshots.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QDir>
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "VexoVMCore/Disks/Gzip.h"
 #include "VexoVMCore/Disks/VMDiskWork.h"
+#include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
 // A machine's bundle as one stream of bytes: a compressed tar of its folder, with the machine's record inside.
@@ -19,3 +20,16 @@ struct Imported {
 Imported read(const ByteSource& source, const QString& storageRoot, qint64 size = 0);
 
 } // namespace VMBundleArchive
+
+// Portable archives (.vexovm.tar.gz).
+namespace DiskAndAPFSSnapshotEngine {
+
+void exportBundleArchive(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& destination,
+                         const VMDiskWork& work = {});
+// How much it packs, when that is more than a file can hold at the destination: FAT has a limit.
+std::optional<qint64> mayOutgrowDrive(const VMMachineSpec& machine, const QString& destination,
+                                      qint64 limit = qint64(4) << 30);
+VMBundleArchive::Imported importBundleArchive(const QString& archive, const QString& storageRoot,
+                                              const VMDiskWork& work = {});
+
+} // namespace DiskAndAPFSSnapshotEngine

@@ -3,7 +3,8 @@
 #include "Platform/Foundation/Error.h"
 #include "VexoKit/Texts/VexoText.h"
 
-// Why an operation on a machine's disks, snapshots or archives failed.
+// Why an operation on a machine's disks, snapshots or archives failed. What a drive refuses is a Files::Error, and what
+// was stopped a VMDiskWorkStopped.
 class VMDiskError : public Platform::Error {
 public:
     enum class Kind {

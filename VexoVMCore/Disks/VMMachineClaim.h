@@ -8,6 +8,12 @@
 // machine at rest asks for the claim as proof. Copies are the same claim; the machine is free when the last is gone.
 // None is given while a guest of another studio runs from them: where machines lie on a drive in the network, a second
 // computer may list them too.
+//
+// Whoever passes a claim on keeps it until the machine's record says what was done:
+//
+//   const auto claim = VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::snapshot);
+//   const auto work = [=] { return createSnapshot(claim, machine, name, notes); };
+//   const VMSnapshot made = co_await Platform::inBackground(work);
 class VMMachineClaim {
 public:
     enum class Use { running, compacting, importing, growing, cloning, exporting, snapshot, deleting };

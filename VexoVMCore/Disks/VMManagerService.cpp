@@ -4,7 +4,7 @@
 #include "Platform/Foundation/Folded.h"
 #include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Texts/VexoText.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/DiskImages.h"
 #include "VexoVMCore/Disks/NameSlug.h"
 #include "VexoVMCore/Disks/NewBundle.h"
 #include "VexoVMCore/Disks/Unrecorded.h"

@@ -9,9 +9,9 @@
 namespace VMManagerService {
 
 QString defaultName(VMGuestOS guestOS); // of a machine that was given none
-// A new machine is asked for by its record, which begins with VMMachineSpec::forGuest(). This brings it within what its
-// guest allows, the next also within what the host does, and the last makes the files of that.
-VMMachineSpec requestedMachine(VMMachineSpec wanted);
+// A new machine is asked for by its record, which begins with VMMachineSpec::forGuest().
+VMMachineSpec requestedMachine(VMMachineSpec wanted); // within what its guest allows
+// Within what its guest and the host allow. Creating it begins with that.
 VMMachineSpec fittedMachine(const VMMachineSpec& wanted, const HostVirtualizationCapabilities& host);
 VMMachineSpec createMachine(const VMMachineSpec& wanted, const QString& storageRoot,
                             const HostVirtualizationCapabilities& host);

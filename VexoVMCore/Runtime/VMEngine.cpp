@@ -1,7 +1,7 @@
 #include "VexoVMCore/Runtime/VMEngine.h"
 #include "Platform/Foundation/NewFile.h"
 #include "VexoKit/Texts/VexoText.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/Snapshots.h"
 #include "VexoVMCore/Network/DHCPLeaseParser.h"
 #include "VexoVMCore/Runtime/VMSession.h"
 

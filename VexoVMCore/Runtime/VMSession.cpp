@@ -1,7 +1,7 @@
 #include "VexoVMCore/Runtime/VMSession.h"
 #include "Platform/Foundation/NewFile.h"
 #include "VexoKit/Texts/VexoText.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/BurnerSessions.h"
 #include <QCoroTimer>
 #include <QDir>
 

@@ -1,5 +1,6 @@
 #include "Platform/Security/Cipher.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/Compaction.h"
+#include "VexoVMCore/Disks/DiskImages.h"
 #include "VexoVMCore/Disks/VMBundleArchive.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"

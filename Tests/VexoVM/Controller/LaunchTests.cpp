@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
+#include "VexoVMCore/Disks/VMBundleArchive.h"
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
 
 namespace {

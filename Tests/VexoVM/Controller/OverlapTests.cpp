@@ -1,6 +1,7 @@
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Disks/Snapshots.h"
 #include <QDir>
 
 using Studio = VMStudioViewModel;

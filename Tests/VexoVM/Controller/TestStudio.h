@@ -6,7 +6,6 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Machines/VMStore.h"
 #include <gtest/gtest.h>

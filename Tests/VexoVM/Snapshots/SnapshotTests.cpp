@@ -7,6 +7,7 @@
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Controller/SmartGuard/VMStudioSmartGuard.h"
 #include "VexoVM/Snapshots/VMSnapshotsAndBurnerView.h"
+#include "VexoVMCore/Disks/DiskImages.h"
 #include <csignal>
 
 namespace {

@@ -1,6 +1,8 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Json.h"
 #include "Tests/VexoVMCore/Disks/Machine.h"
+#include "VexoVMCore/Disks/DiskImages.h"
+#include "VexoVMCore/Disks/Snapshots.h"
 #include "VexoVMCore/Disks/VMBundleArchive.h"
 #include <QProcess>
 #include <fcntl.h>

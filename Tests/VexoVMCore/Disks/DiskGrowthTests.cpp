@@ -1,4 +1,6 @@
 #include "Tests/VexoVMCore/Disks/Machine.h"
+#include "VexoVMCore/Disks/Compaction.h"
+#include "VexoVMCore/Disks/DiskGrowth.h"
 #include <fcntl.h>
 
 namespace {

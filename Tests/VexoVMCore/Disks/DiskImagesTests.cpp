@@ -1,5 +1,11 @@
 #include "Tests/Support/Eventually.h"
 #include "Tests/VexoVMCore/Disks/Machine.h"
+#include "VexoVMCore/Disks/BurnerSessions.h"
+#include "VexoVMCore/Disks/Compaction.h"
+#include "VexoVMCore/Disks/DiskImages.h"
+#include "VexoVMCore/Disks/DiskImport.h"
+#include "VexoVMCore/Disks/Snapshots.h"
+#include "VexoVMCore/Disks/VMBundleArchive.h"
 #include <QProcess>
 #include <QStorageInfo>
 #include <csignal>

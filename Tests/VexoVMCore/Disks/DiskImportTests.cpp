@@ -1,5 +1,7 @@
 #include "Platform/Virtualization/GuestGround.h"
 #include "Tests/VexoVMCore/Disks/Machine.h"
+#include "VexoVMCore/Disks/DiskImages.h"
+#include "VexoVMCore/Disks/DiskImport.h"
 #include <QProcess>
 #include <QThread>
 #include <thread>

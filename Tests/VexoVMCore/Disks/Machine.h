@@ -1,6 +1,6 @@
 #pragma once
 #include "Platform/Foundation/Files.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/Snapshots.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include <QDir>

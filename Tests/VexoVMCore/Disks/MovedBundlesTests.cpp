@@ -1,6 +1,7 @@
 #include "Platform/Virtualization/Memory/SavedState.h"
 #include "Tests/VexoVMCore/Disks/Machine.h"
 #include "VexoVMCore/Disks/MovedBundles.h"
+#include "VexoVMCore/Disks/Snapshots.h"
 
 namespace {
 

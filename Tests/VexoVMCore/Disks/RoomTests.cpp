@@ -1,6 +1,8 @@
 // Drives that are nearly full, on which other machines run.
+#include "Platform/Foundation/PromisedRoom.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/VexoVMCore/Disks/Machine.h"
+#include "VexoVMCore/Disks/DiskImport.h"
 #include "VexoVMCore/Disks/VMBundleArchive.h"
 #include <QProcess>
 #include <sys/statvfs.h>

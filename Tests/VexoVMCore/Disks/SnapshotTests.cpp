@@ -1,7 +1,10 @@
 #include "Platform/Virtualization/Memory/SavedState.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/VexoVMCore/Disks/Machine.h"
+#include "VexoVMCore/Disks/BurnerSessions.h"
+#include "VexoVMCore/Disks/DiskImages.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
+#include "VexoVMCore/Disks/Snapshots.h"
 #include "VexoVMCore/Disks/VMSnapshotTreeBuilder.h"
 #include <sys/mount.h>
 

@@ -1,4 +1,7 @@
 #include "Tests/VexoVMCore/Disks/Machine.h"
+#include "VexoVMCore/Disks/BurnerSessions.h"
+#include "VexoVMCore/Disks/DiskImages.h"
+#include "VexoVMCore/Disks/Snapshots.h"
 
 namespace {
 

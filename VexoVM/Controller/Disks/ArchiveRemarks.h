@@ -1,6 +1,6 @@
 #pragma once
 #include "VexoKit/Texts/VexoText.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/Snapshots.h"
 #include "VexoVMCore/Disks/VMBundleArchive.h"
 
 // What follows the news of a machine that came from elsewhere, or was cloned; may be empty.

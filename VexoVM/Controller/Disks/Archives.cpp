@@ -8,6 +8,7 @@
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Disks/NameSlug.h"
 #include "VexoVMCore/Disks/RecordedFiles.h"
+#include "VexoVMCore/Disks/VMBundleArchive.h"
 #include "VexoVMCore/Images/BootLoaders.h"
 
 Operation VMStudioDisks::pickAndImportPortableArchive() {

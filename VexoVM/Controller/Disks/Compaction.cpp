@@ -3,6 +3,8 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Disks/Compaction.h"
+#include "VexoVMCore/Disks/DiskImages.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
 
 using Result = DiskAndAPFSSnapshotEngine::DiskCompactionResult;

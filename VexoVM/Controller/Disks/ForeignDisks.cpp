@@ -6,6 +6,8 @@
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Shared/MissingQEMU.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Disks/DiskImages.h"
+#include "VexoVMCore/Disks/DiskImport.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Images/BootLoaders.h"

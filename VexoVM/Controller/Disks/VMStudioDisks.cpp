@@ -3,6 +3,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Shared/MachineConditions.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Disks/DiskImages.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/VMManagerService.h"

@@ -1,6 +1,6 @@
 #pragma once
 #include "VexoVM/Controller/Shared/VMStudioCapability.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/Compaction.h"
 #include "VexoVMCore/Disks/VMBundleArchive.h"
 
 // The disks of machines at rest, and whole machines in files.

@@ -3,7 +3,7 @@
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/DiskGrowth.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include <QFileInfo>
 

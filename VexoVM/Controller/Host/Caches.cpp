@@ -4,6 +4,7 @@
 #include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Suite/VexoSuiteTelemetryBus.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Disks/DiskImages.h"
 #include "VexoVMCore/Host/USBDeviceInventoryProbe.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 

@@ -1,6 +1,6 @@
 // Installer media, kernels and shared folders.
 #include "VexoVM/Controller/Studio.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/DiskImages.h"
 #include "VexoVMCore/Images/BootLoaders.h"
 #include <QFileInfo>
 

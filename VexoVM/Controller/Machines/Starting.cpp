@@ -10,6 +10,7 @@
 #include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Disks/DiskGrowth.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include <QDeadlineTimer>

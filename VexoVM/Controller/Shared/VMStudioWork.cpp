@@ -4,8 +4,9 @@
 #include "Platform/Foundation/Folded.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Shared/Whereabouts.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/DiskImages.h"
 #include "VexoVMCore/Disks/RecordedFiles.h"
+#include "VexoVMCore/Disks/Snapshots.h"
 #include "VexoVMCore/Disks/StorageFolder.h"
 #include "VexoVMCore/Machines/VMStore.h"
 #include <QCoroTimer>

@@ -2,7 +2,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Disks/AutomaticSnapshots.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/Snapshots.h"
 
 static QList<VMSnapshot> guardedSnapshots(const VMMachineSpec& machine) { // the newest first
     QList<VMSnapshot> guarded = machine.snapshots;

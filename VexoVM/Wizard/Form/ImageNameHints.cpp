@@ -1,5 +1,5 @@
 #include "VexoVM/Wizard/Form/ImageNameHints.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/DiskImport.h"
 #include <QFileInfo>
 
 // The first row whose word a name holds decides.

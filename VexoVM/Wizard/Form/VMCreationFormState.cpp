@@ -1,5 +1,5 @@
 #include "VexoVM/Wizard/Form/VMCreationFormState.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/DiskImport.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
 #include "VexoVMCore/Provisioning/FirstBoot.h"
