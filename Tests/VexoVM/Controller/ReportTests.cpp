@@ -1,6 +1,7 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoKit/Suite/VexoSuiteTelemetryBus.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Disks/DiskImages.h"
 
 namespace {
 
@@ -238,10 +239,12 @@ TEST(Reports, AGuestGetsOneLineAndOneNotification) {
     ASSERT_EQ(studio->news.all().size(), 3);
     EXPECT_EQ(studio.status(), "Received 300 files from 'web' → /home/ada/Downloads/VexoVM-From-web/");
     EXPECT_TRUE(studio.error().startsWith("'IMG_299.jpg (+299)' stays")) << qPrintable(studio.error());
-    bridge.onUploadFailed(studio.id(), "diary", "Permission denied");
-    EXPECT_EQ(studio.error().count(" stays in 'web'"), 2) << "each reason is true of its own files";
-    EXPECT_FALSE(eventually([&] { return studio.desktop.notifications.size() > 3; }, 1));
-    EXPECT_EQ(studio.desktop.notifications.size(), 3);
+    for (const char* reason : {"No such file", "Permission denied"})
+        bridge.onUploadFailed(studio.id(), "diary", reason);
+    EXPECT_EQ(studio.error(), "'diary (+1)' stays in 'web': Permission denied");
+    EXPECT_EQ(studio->news.all().size(), 4) << "what is too large isn't denied";
+    EXPECT_FALSE(eventually([&] { return studio.desktop.notifications.size() > 4; }, 1));
+    EXPECT_EQ(studio.desktop.notifications.size(), 4);
 }
 
 TEST(Reports, TheListHasAnEndAndKeepsProblemsInSight) {

@@ -112,14 +112,12 @@ void VMStudioGuests::tellOfForeignAgent(const QUuid& id) {
                 id);
 }
 
-// A program in there may offer thousands: they are one line.
+// A program in there may offer thousands: they are one line, and what is too large another. Of the reasons that the
+// guest gives, the latest stands.
 void VMStudioGuests::tellWhatStays(const QUuid& id, const QString& file, const QString& reason) {
     const auto machine = studio.machine(id);
-    const QString name = machine ? machine->name : "VM", topic = "uploads";
-    QList<Staying>& staying = m_staying[id];
-    if (studio.news.timesTold(id, topic) == 0) staying.clear(); // somebody has read and closed it
-    const auto same = std::ranges::find(staying, reason, &Staying::reason);
-    const int others = same == staying.end() ? 0 : staying.takeAt(same - staying.begin()).files;
+    const QString name = machine ? machine->name : "VM", topic = reason.isEmpty() ? "too large" : "stays";
+    const int others = studio.news.timesTold(id, topic);
     const QString files = others ? file + " (+" + QString::number(others) + u')' : file;
     const QString text =
         reason.isEmpty()
@@ -128,11 +126,7 @@ void VMStudioGuests::tellWhatStays(const QUuid& id, const QString& file, const Q
                        "SFTP kullanın.",
                        {files, name, VMGuestDropBridgeServer::largestUpload >> 20})
             : vexoText("'{0}' stays in '{1}': {2}", "'{0}' '{1}' içinde kalıyor: {2}", {files, name, reason});
-    staying.append({reason, text, others + 1});
-    if (staying.size() > 3) staying.removeFirst(); // the guest gives the reasons
-    QStringList lines;
-    for (const Staying& one : staying) lines << one.text;
-    studio.warn({.text = lines.join(u'\n'), .machine = id, .topic = topic});
+    studio.warn({.text = text, .machine = id, .topic = topic});
 }
 
 void VMStudioGuests::itemRefused(const QUuid& id, const VMDroppedItemRecord& item, const QString& reason) {

@@ -130,11 +130,6 @@ private:
     GuestClipboard m_clipboard{studio.desktop};
     QSet<QUuid> m_growingVMIDs, m_trimmingVMIDs, m_receivingVMIDs, m_lateForSSHConfig;
     QHash<QUuid, QDateTime> m_trimmed; // in this run
-    struct Staying {
-        QString reason, text;
-        int files;
-    };
-    QHash<QUuid, QList<Staying>> m_staying; // in guests, as the news tell it
     QSet<QUuid> m_foreignAgents;            // machines of which the person has been told
     QHash<QString, QString> m_awaitedItems; // dropped ones whose sender waits for them; why the guest can't take them
     QHash<QUuid, QDateTime> m_stoodStillSince; // of paused machines
