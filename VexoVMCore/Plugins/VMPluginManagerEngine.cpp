@@ -189,7 +189,8 @@ QCoro::Task<bool> VMPluginManagerEngine::stopHostDaemon(QString id) {
     daemon->wasAskedToEnd = true;
     daemon->process->stop();
     co_await daemon->process->exit();
-    while (m_daemons.value(id) == daemon) co_await QCoro::sleepFor(std::chrono::milliseconds(1)); // until it is told
+    const auto isTold = [&] { return m_daemons.value(id) != daemon; };
+    co_await Platform::until(*this, Platform::withoutLimit, isTold);
     co_return true;
 }
 

@@ -6,7 +6,6 @@
 #include "VexoVM/Controller/Shared/TypedPort.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Machines/VMStore.h"
-#include <QCoroTimer>
 #include <QElapsedTimer>
 
 using namespace Qt::StringLiterals;
@@ -65,8 +64,7 @@ Operation VMStudioPhones::startBridge() {
         throw Platform::Error(mobileBridgeStatus->lastError.value_or(
             vexoText("Could not start Mobile Bridge listener on port {0}.", "{0} portunda Mobil Köprü başlatılamadı.",
                      {QString::number(wanted)})));
-    for (const QDeadlineTimer patience(5s); mobileBridge.isAnnouncementPending() && !patience.hasExpired();)
-        co_await QCoro::sleepFor(50ms);
+    co_await Platform::until(*this, 5s, [this] { return !mobileBridge.isAnnouncementPending(); });
 
     const MobileBridgeStatus& status = *mobileBridgeStatus;
     if (!status.isListening) throw Declined();

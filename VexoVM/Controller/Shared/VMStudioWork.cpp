@@ -10,10 +10,8 @@
 #include "VexoVMCore/Disks/StorageFolder.h"
 #include "VexoVMCore/Machines/VMStore.h"
 #include <QCoroTimer>
-#include <QDeadlineTimer>
 #include <QDir>
 #include <QRegularExpression>
-#include <set>
 
 // Who quits over an export may count on a backup that was never made.
 void VMStudioWork::beginQuitting() {
@@ -86,27 +84,25 @@ QCoro::Task<QStringList> VMStudioWork::inTurn(QList<VMMachineSpec> machines, std
         if (!steps.empty() && turns.pause.count() > 0) co_await QCoro::sleepFor(turns.pause);
         if (m_quitting.stop_requested() || turns.givenUp.stop_requested()) throw Declined();
         steps.push_back(problemOf(machine.name, step(machine.id)));
-        for (const QDeadlineTimer late(turns.patience); !steps.back().isReady() && !late.hasExpired();)
-            co_await QCoro::sleepFor(std::chrono::milliseconds(50));
+        co_await Platform::until(*this, turns.patience, [&] { return steps.back().isReady(); });
     }
-    const auto isOver = [](const QCoro::Task<QString>& step) { return step.isReady(); };
+    const auto countOver = [&] { return std::ranges::count_if(steps, &QCoro::Task<QString>::isReady); };
     // Most are over in a moment, and then one message tells of all.
-    for (const QDeadlineTimer soon(3000); !std::ranges::all_of(steps, isOver) && !soon.hasExpired();)
-        co_await QCoro::sleepFor(std::chrono::milliseconds(50));
-    QMap<qsizetype, QString> problems; // in the machines' order
-    for (std::set<qsizetype> over; over.size() < steps.size();
-         co_await QCoro::sleepFor(std::chrono::milliseconds(50))) {
-        const bool isOneLate = !std::ranges::all_of(steps, isOver);
+    co_await Platform::until(*this, std::chrono::seconds(3), [&] { return countOver() == machines.size(); });
+    QMap<qsizetype, QString> problems; // in the machines' order; empty where there was none
+    while (problems.size() < machines.size()) {
+        co_await Platform::until(*this, Platform::withoutLimit, [&] { return countOver() > problems.size(); });
+        const bool isOneLate = countOver() < machines.size();
         for (qsizetype i = 0; i < machines.size(); ++i) {
-            if (!isOver(steps[i]) || !over.insert(i).second) continue;
-            const QString problem = co_await steps[i];
-            if (problem.isEmpty()) continue;
-            problems[i] = problem;
+            if (!steps[i].isReady() || problems.contains(i)) continue;
+            problems[i] = co_await steps[i];
             // Who is late may be so for hours, and people must know at once which of the others isn't at rest.
-            if (isOneLate) m_studio.warn(problem, machines[i].id);
+            if (isOneLate && !problems[i].isEmpty()) m_studio.warn(problems[i], machines[i].id);
         }
     }
-    co_return problems.values();
+    QStringList told = problems.values();
+    told.removeAll(QString());
+    co_return told;
 }
 
 VMStudioWork::Progress::Progress(VMStudioWork& work, const QString& text, const QUuid& machine)
