@@ -9,12 +9,6 @@ public:
     explicit QEMUEmulationEngine(PortForwardProxyEngine& forwards) : VMEngine(forwards) {}
 
     VMAbilities abilities() const override { return {}; }
-    QCoro::Task<> hibernate(QUuid vmID, bool mayCutFilesOff = false) override;
-    QCoro::Task<> attachHotPlugISO(QUuid vmID, QString path, Disc kind) override;
-    QCoro::Task<> detachHotPlugISO(QUuid vmID) override;
-    QCoro::Task<qint64> setLiveMemoryBalloon(QUuid vmID, qint64 targetMB) override;
-    QCoro::Task<int> hotSyncSharedFolders(VMMachineSpec machine) override;
-    QCoro::Task<QString> reconfigureLiveDisplay(QUuid vmID, qint64 width, qint64 height, bool retinaHiDPI) override;
 
     // What this host has.
     static std::optional<QString> locateQEMUX86Binary();

@@ -32,7 +32,10 @@ public:
                            "(`{0}`).",
                            {Platform::QEMUPackages::install(isPC)})};
     }
-    static QEMUEngineError unsupported(const QString& reason) { return {Kind::unsupported, reason}; }
+    static QEMUEngineError unsupported() {
+        return {Kind::unsupported, vexoText("VMs with a legacy BIOS can't do this while they run.",
+                                            "Eski BIOS'lu VM'ler bunu çalışırken yapamaz.")};
+    }
 
 private:
     QEMUEngineError(Kind kind, const QString& text) : Error(text), kind(kind) {}

@@ -3,6 +3,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/Snapshots.h"
 #include "VexoVMCore/Network/DHCPLeaseParser.h"
+#include "VexoVMCore/Runtime/QEMUEngineError.h"
 #include "VexoVMCore/Runtime/VMSession.h"
 
 using namespace Platform;
@@ -179,3 +180,15 @@ bool VMEngine::sendSerialCtrlC(const QUuid& vmID) {
 void VMEngine::clearSerialOutput(const QUuid& vmID) {
     if (auto* console = consoleOf(session(vmID))) console->clearOutput();
 }
+
+template<class T = void> static QCoro::Task<T> refuse() {
+    throw QEMUEngineError::unsupported();
+    co_await std::suspend_never(); // a task, so that whoever awaits it gets the refusal
+}
+
+QCoro::Task<> VMEngine::hibernate(QUuid, bool) { return refuse(); }
+QCoro::Task<> VMEngine::attachHotPlugISO(QUuid, QString, Disc) { return refuse(); }
+QCoro::Task<> VMEngine::detachHotPlugISO(QUuid) { return refuse(); }
+QCoro::Task<qint64> VMEngine::setLiveMemoryBalloon(QUuid, qint64) { return refuse<qint64>(); }
+QCoro::Task<int> VMEngine::hotSyncSharedFolders(VMMachineSpec) { return refuse<int>(); }
+QCoro::Task<QString> VMEngine::reconfigureLiveDisplay(QUuid, qint64, qint64, bool) { return refuse<QString>(); }

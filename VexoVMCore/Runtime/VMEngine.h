@@ -73,16 +73,16 @@ public:
     // Looks for the addresses of running guests; port forwards begin when one is found.
     QCoro::Task<QHash<QUuid, QString>> refreshGuestIPAddresses(QList<VMMachineSpec> machines);
 
-    // By its abilities. These throw for a machine that doesn't run.
+    // By its abilities: what it lacks is refused. They throw for a machine that doesn't run.
     // Throws VMSharedFilesOpen while its guest has any, unless they may be cut off.
-    virtual QCoro::Task<> hibernate(QUuid vmID, bool mayCutFilesOff = false) = 0;
+    virtual QCoro::Task<> hibernate(QUuid vmID, bool mayCutFilesOff = false);
     enum class Disc { chosen, ours }; // one that a person chose takes the place of the one they chose before
-    virtual QCoro::Task<> attachHotPlugISO(QUuid vmID, QString path, Disc kind = Disc::chosen) = 0;
-    virtual QCoro::Task<> detachHotPlugISO(QUuid vmID) = 0;                            // the latest
-    virtual QCoro::Task<qint64> setLiveMemoryBalloon(QUuid vmID, qint64 targetMB) = 0; // the target applied
+    virtual QCoro::Task<> attachHotPlugISO(QUuid vmID, QString path, Disc kind = Disc::chosen);
+    virtual QCoro::Task<> detachHotPlugISO(QUuid vmID);                            // the latest
+    virtual QCoro::Task<qint64> setLiveMemoryBalloon(QUuid vmID, qint64 targetMB); // the target applied
     // The number of folders now shared. It waits for a machine that is starting.
-    virtual QCoro::Task<int> hotSyncSharedFolders(VMMachineSpec machine) = 0;
-    virtual QCoro::Task<QString> reconfigureLiveDisplay(QUuid vmID, qint64 width, qint64 height, bool retinaHiDPI) = 0;
+    virtual QCoro::Task<int> hotSyncSharedFolders(VMMachineSpec machine);
+    virtual QCoro::Task<QString> reconfigureLiveDisplay(QUuid vmID, qint64 width, qint64 height, bool retinaHiDPI);
 
 protected:
     using Session = std::shared_ptr<VMSession>;
