@@ -131,7 +131,18 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
                 vexoText("Websites would see your own address.", "Web siteleri kendi adresinizi görür."),
                 vexoText("Leave Tor", "Tor'dan Çık"));
         co_return co_await tor().followLink(command.torAction, command.nameOrID, by);
-    default: break;
+    case start:
+    case startHeadless:
+    case launchBurner:
+    case hibernate:
+    case stop:
+    case createSnapshot:
+    case branchSnapshot:
+    case compactDisk:
+    case optimizeMachine:
+    case dropFile:
+    case installGuestTools:
+    case renameMachine: break; // for one machine
     }
 
     const auto machine = command.nameOrID.isEmpty() ? std::nullopt : findMachine(command.nameOrID);
@@ -197,7 +208,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
                                 vexoText("Install", "Kur"));
         select();
         co_return co_await guests().mountWindowsGuestToolsISO(id);
-    default: Q_UNREACHABLE();
+    default: throw Declined();
     }
 }
 
