@@ -69,16 +69,15 @@ public:
     VMStudioPhones& phones() const;
     VMStudioWork& work() const; // what their operations share
 
-    // Where a person's request enters: the news tell how it went. The last also passes that on; given the machine whose
-    // console it comes from, that one tells it too.
+    // Where a person's request enters: the news tell how it went.
     void request(Operation operation);
     QCoro::Task<> requestAndWait(Operation operation); // never fails: for a button that shows that it is at work
+    // The caller gets the outcome or the failure, too. `machine`: its console also tells it.
     Operation requested(Operation operation, QUuid machine = {});
     VMMachineAction action(VMMachineAction::Kind kind, const QUuid& id) { return {*this, kind, id}; }
-    // For what isn't asked for by a click: a link, a phone, or what happens by itself. The first passes on how it went,
-    // the other never fails.
+    // For what isn't asked for by a click, but by a link or a phone. The caller gets the outcome or the failure, too.
     Operation reported(Operation operation, QUuid machine = {});
-    QCoro::Task<> announced(Operation operation, QUuid machine = {});
+    QCoro::Task<> announced(Operation operation, QUuid machine = {}); // never fails
     // Beside an operation's outcome. A problem also comes as a notification where no window shows it.
     VMStudioNews news{[this] { return isStudioWindowInFront && isStudioWindowInFront(); }};
     void tell(const QString& success, const QUuid& machine = {});
@@ -138,9 +137,9 @@ public:
     bool isStarting(const QUuid& id) const;                    // also before its engine has it, as in its status
     VMEngine& engine(const QUuid& id) const;                   // which runs it, or would
     VMAbilities abilities(const VMMachineSpec& machine) const; // offer nothing else for it
-    QList<VMMachineSpec> activeRunningMachines() const;        // starting, running or paused, as in the next two
-    int runningCount() const;
-    qint64 allocatedRunningRAMGB() const;
+    QList<VMMachineSpec> activeRunningMachines() const;        // starting, running or paused
+    int runningCount() const;                                  // of activeRunningMachines()
+    qint64 allocatedRunningRAMGB() const;                      // to activeRunningMachines()
     QList<VMMachineSpec> activeMachines() const; // those too that are on their way up or down: quitting waits for them
     qint64 allocatedDiskBytes(const QUuid& id) const;
     QList<VMMachineSpec> filteredMachines() const; // by searchQuery
@@ -264,12 +263,13 @@ public:
     Operation openFile(QString path, Asker by = Asker::person, bool cameByLink = false);
     void openFiles(const QStringList& paths); // a request for each, which passes over others
 
-    // Quitting. The first ends every machine and then does what the second does: that alone, when no machine is active.
-    // While somebody attends, a guest that takes long to shut down is waited for, and they are asked about it.
+    // Quitting: ends every machine, and then the services. While somebody attends, a guest that takes long to shut down
+    // is waited for, and they are asked about it.
     QCoro::Task<> shutdownAllForTermination(bool hibernateFirst, bool isAttended = false);
-    void quitUnattended();                      // from now on nothing waits for an answer
-    Platform::Published<bool> isEnding;         // nothing can be begun any more
-    void cleanupBackgroundServicesBeforeExit(); // waits until the inventory is written
+    void quitUnattended();              // from now on nothing waits for an answer
+    Platform::Published<bool> isEnding; // nothing can be begun any more
+    // All of quitting where no machine is active. Waits until the inventory is written.
+    void cleanupBackgroundServicesBeforeExit();
 
 private:
     struct Capabilities;

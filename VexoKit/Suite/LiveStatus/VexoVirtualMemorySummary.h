@@ -23,7 +23,7 @@ struct VexoVirtualMemorySummary {
     bool isAnyVirtualMemoryActive() const { return isMemoryToolVirtualExpansionActive() || swapUsedBytes > 0; }
     bool isSwapActive() const { return swapUsedBytes > 0 || swapTotalBytes > 0; }
 
-    double physicalUsedPercent() const; // 0 to 100, like the next two
+    double physicalUsedPercent() const; // 0 to 100
     double swapUsedPercent() const;
     double virtualUsedPercent() const;
 

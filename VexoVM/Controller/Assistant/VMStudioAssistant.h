@@ -6,7 +6,7 @@ class VMStudioAssistant : public VMStudioCapability {
 public:
     explicit VMStudioAssistant(VMStudioViewModel& studio) : VMStudioCapability(studio) {}
 
-    // As last seen in the keyring, which is asked only by the operations below.
+    // As last seen in the keyring, which only operations ask.
     bool hasSavedAPIKey() const { return m_providersWithKey.contains(provider()); }
 
     QCoro::Task<bool> findsOwnKey() { return findsKey(VexoAIProvider::openAI); }
