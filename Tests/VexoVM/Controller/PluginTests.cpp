@@ -340,6 +340,19 @@ TEST_F(Plugins, StartAndStopSayWhatHappenedAndSecretsStayInTheKeyring) {
     EXPECT_EQ(problem(plugins.startHostPluginDaemon("mine", {})), "Set 'token' first.");
 }
 
+TEST_F(Plugins, WhatRunsAlreadyIsNotStartedOnceMore) {
+    QTcpServer service;
+    ASSERT_TRUE(service.listen(QHostAddress::LocalHost));
+    VMPluginManifest manifest = daemon("exec sleep 900");
+    manifest.portForwards = {{"Mine", service.serverPort()}};
+    TestStudio studio;
+    ASSERT_TRUE(studio.request(studio->plugins().saveEditedPlugin(manifest)));
+    EXPECT_FALSE(studio.request(studio->plugins().startHostPluginDaemon("mine", {})));
+    EXPECT_TRUE(studio.status().contains("'Mine' seems to be running")) << studio.status().toStdString();
+    service.close();
+    EXPECT_TRUE(studio.request(studio->plugins().startHostPluginDaemon("mine", {})));
+}
+
 TEST_F(Plugins, EveryMachineGetsAPortOfItsOwnAndDetachingRemovesOnlyThat) {
     TestStudio studio({"A", "B"});
     VMStudioPlugins& plugins = studio->plugins();

@@ -137,6 +137,13 @@ Operation VMStudioPlugins::startHostPluginDaemon(QString id, std::optional<QUuid
     const Filling filling = co_await fillingFor(plugin, VMPluginPlaceholders::namesIn(command), targetVM);
     const auto safe = co_await VMPluginManagerEngine::SafeCommand::of(
         VMPluginPlaceholders::filled(command, filling.values), filling.values.value("vm.login").split(u'\n'));
+    const bool isOurs = pluginRuntimeStatuses.value(plugin.manifest.id).isRunning;
+    for (const VMPluginPortSpec& port : plugin.manifest.portForwards) // its maker may have set it up as a service
+        if (!isOurs && !port.guestPort &&
+            co_await Platform::inBackground(VMPluginManagerEngine::isPortOnline, port.hostPort))
+            throw Declined(vexoText("Port {0} answers already: '{1}' seems to be running.",
+                                    "{0} portu zaten yanıt veriyor: '{1}' çalışıyor görünüyor.",
+                                    {port.hostPort, name}));
     if (studio.work().quitting().stop_requested() || !require(id).state.isEnabled) throw Declined();
     co_await pluginEngine.startHostDaemon(plugin.manifest.id, safe, filling.secrets);
     Platform::spawn(probeWhileItComesUp());
