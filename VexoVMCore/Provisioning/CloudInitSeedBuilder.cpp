@@ -20,7 +20,7 @@ namespace {
 // Installs the first of its arguments that the distribution has. cloud-init's own list is all or nothing, and hardly
 // any list fits every distribution.
 constexpr auto installOneOf = R"sh(for name; do
-    if command -v apt-get >/dev/null; then DEBIAN_FRONTEND=noninteractive apt-get install -y -- "$name"
+    if command -v apt-get >/dev/null; then DEBIAN_FRONTEND=noninteractive apt-get install -y -o DPkg::Lock::Timeout=300 -- "$name"
     elif command -v dnf >/dev/null; then dnf install -y -- "$name"
     elif command -v zypper >/dev/null; then zypper --non-interactive install -- "$name"
     elif command -v pacman >/dev/null; then pacman -S --noconfirm --needed -- "$name"
