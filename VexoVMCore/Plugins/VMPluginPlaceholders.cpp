@@ -38,17 +38,38 @@ VMPluginHostCommand filled(VMPluginHostCommand command, const Values& values) {
     return command;
 }
 
-// What is there needs no network: a second Install may be meant to mend the guest's tunnel. apt refuses to wait for its
-// lists, so Installs that are pressed together take turns at a lock of ours. Nobody is there to be asked, so
-// a conflict fails the Install and removes nothing.
-constexpr auto installingFunction = R"(vexo_install() {
+// What every script can call.
+//
+// vexo_install: What is there needs no network: a second Install may be meant to mend the guest's tunnel. apt refuses
+// to wait for its lists, which a new machine updates by itself in its first minutes; a source that is gone matters only
+// if a package is missing in the end. Installs that are pressed together take turns at a lock of ours. Nobody is there
+// to be asked, so a conflict fails the Install and removes nothing.
+//
+// The others tell whether a service is of use: its unit is active long before that, or without ever being.
+constexpr auto guestFunctions = R"sh(vexo_install() {
 command -v apt-get >/dev/null || { echo 'This plugin needs a guest with apt.' >&2; exit 1; }
 dpkg-query -Wf '${db:Status-Status}\n' -- "$@" 2>&1 | grep -qvx installed || return 0
 export DEBIAN_FRONTEND=noninteractive
 flock -n /run/vexovm-apt.lock true || echo 'Another plugin is being installed: this one waits for it.'
-flock /run/vexovm-apt.lock apt-get update -q
+while said=$(flock /run/vexovm-apt.lock apt-get update -q 2>&1) || :; echo "$said"; echo "$said" | grep -q lists/lock
+do sleep 3; done
 flock /run/vexovm-apt.lock apt-get install -qy --no-remove --no-install-recommends -o DPkg::Lock::Timeout=300 -- "$@"
-})";
+}
+vexo_answers() { # PORT [REQUEST]
+timeout 20 bash -c 'exec 3<>"/dev/tcp/127.0.0.1/$0" && printf "$1" >&3 && head -c 1 <&3 | grep -q ""' \
+"$1" "${2-GET / HTTP/1.0\r\n\r\n}" 2>/dev/null || { echo "Nothing answers at the guest's port $1." >&2; return 1; }
+}
+vexo_container() { # ENGINE...: runs one that borrows the guest's own programs, so that no image need be fetched
+tar -C / -c $(cd / && echo bin lib*) | "$@" import - vexovm-check >/dev/null &&
+"$@" run --rm -v /usr:/usr:ro vexovm-check true && "$@" rmi vexovm-check >/dev/null
+}
+vexo_await() { # COMMAND...: tries it for two minutes
+latest=$(($(date +%s) + 120))
+until said=$("$@" 2>&1); do
+[ "$(date +%s)" -lt $latest ] || { echo "$said" >&2; exit 1; }
+sleep 2
+done
+})sh";
 
 // What a shell takes as it stands there, variables included: a text between single quotes, or a here-document whose end
 // word is quoted. Empty where it expands them. Its grammar would be needed to tell everywhere.
@@ -92,11 +113,11 @@ QByteArray script(const VMPluginGuestAction& action, const Values& values, const
                   << "printf %s '" + QString::fromLatin1(files[name].toBase64()) + "' | base64 -d >" + expansion(name);
         else
             lines << variable(name) + u'=' + shellQuoted(values.value(name));
-    lines << "{ :"; // read to its end before it runs, so that no command eats the rest
+    lines << "{ :" << guestFunctions; // read to its end before it runs, so that no command eats the rest
     if (!action.aptPackages.isEmpty()) {
         QString call = "vexo_install";
         for (const QString& package : action.aptPackages) call += u' ' + shellQuoted(package);
-        lines << installingFunction << call;
+        lines << call;
     }
     lines << replaced(body, inBody) << "} </dev/null\n";
     return lines.join(u'\n').toUtf8();

@@ -47,8 +47,10 @@ TEST_F(Plugins, TheCatalogIsSoundAndItsScriptsParse) {
             EXPECT_FALSE(ports.contains(port.hostPort));
             ports << port.hostPort;
         }
-        for (const VMPluginGuestAction& action : manifest.guestActions)
+        for (const VMPluginGuestAction& action : manifest.guestActions) {
             EXPECT_EQ(QProcess::execute("sh", {"-nc", QString::fromUtf8(VMPluginPlaceholders::script(action, {}))}), 0);
+            EXPECT_FALSE(action.commands.join(u'\n').contains("is-active")); // which doesn't tell whether it works
+        }
     }
     for (const VMPluginStarterPack& pack : VMPluginCatalog::starterPacks())
         for (const QString& id : pack.pluginIDs) EXPECT_TRUE(VMPluginCatalog::find(id));
@@ -79,6 +81,33 @@ TEST_F(Plugins, APlaceholderIsOneWordBareOrBetweenDoubleQuotes) {
     for (const char* command : {"sh -c 'echo @'", "echo a'b @ c'", "echo 'a\nb @'", R"-(echo "$(echo '@')")-",
                                 "cat <<'END'\n@\nEND", "cat <<\\END\nit's\n@\nEND"})
         EXPECT_THROW(script(command), Platform::Error) << command;
+}
+
+TEST_F(Plugins, AnInstallOutlivesAMachinesFirstMinutesAndEndsWhenTheServiceWorks) {
+    const QString seen = outside.filePath("seen");
+    const std::pair<const char*, const char*> programs[] = {{"dpkg-query", "echo not-installed"},
+                                                            {"flock", R"([ "$1" = -n ] || { shift; exec "$@"; })"},
+                                                            {"sleep", "echo waited >>${0%/*}/seen"},
+                                                            {"date", "echo $(($(wc -l <${0%/*}/seen) * 30))"},
+                                                            {"apt-get", R"sh(echo $1 >>${0%/*}/seen
+[ $1 = update ] || exit 0
+[ $(grep -c update ${0%/*}/seen) -gt 1 ] || echo 'E: Could not get lock /var/lib/apt/lists/lock.'
+exit 100 # as when a source is gone)sh"}};
+    for (const auto& [name, body] : programs) {
+        Files::replace(outside.filePath(name), "#!/bin/sh\n" + QByteArray(body) + "\n");
+        QFile::setPermissions(outside.filePath(name), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    }
+    const auto install = [&](const QString& check) {
+        const QByteArray script = VMPluginPlaceholders::script({.aptPackages = {"web"}, .commands = {check}}, {});
+        return runCommand("env", {"PATH=" + outside.path() + ":/usr/bin:/bin", "sh", "-c", QString::fromUtf8(script)});
+    };
+    QTcpServer server;
+    ASSERT_TRUE(server.listen(QHostAddress::LocalHost));
+    const QString check = "vexo_await vexo_answers " + QString::number(server.serverPort());
+    server.close();
+    EXPECT_THAT(qPrintable(install(check).error), HasSubstr("Nothing answers at the guest's port"));
+    EXPECT_TRUE(Files::read(seen).startsWith("update\nwaited\nupdate\ninstall\nwaited\n")) << Files::read(seen).data();
+    EXPECT_TRUE(install("vexo_await test -s " + seen).ok);
 }
 
 TEST_F(Plugins, UnfitPackagesAreRefused) {
