@@ -12,8 +12,8 @@ void Platform::takeOverFromStarter() {
     while (descriptor >= 0 && descriptor <= STDERR_FILENO);
     if (descriptor >= 0) ::close(descriptor);
 
-    // The usual 1024 are meant for programs that use select(). A relayed connection takes two, and what guests hold open
-    // in shared folders counts as ours.
+    // The usual 1024 are meant for programs that use select(). A relayed connection takes two, and what guests hold
+    // open in shared folders counts as ours.
     rlimit files{};
     ::getrlimit(RLIMIT_NOFILE, &files);
     files.rlim_cur = std::max(files.rlim_cur, std::min<rlim_t>(files.rlim_max, 65536));

@@ -507,8 +507,8 @@ TEST(SavedMachine, asksBeforeItTakesMoreMemoryThanIsLeft) {
     EXPECT_TRUE(obstacle(qint64(8) << 30)->exhaustsHost);
 }
 
-// A guest may have switched Secure Boot off since, and the host may have got KVM, or learnt to nest. The person may have
-// taken the network away, also from a machine that was made elsewhere.
+// A guest may have switched Secure Boot off since, and the host may have got KVM, or learnt to nest. The person may
+// have taken the network away, also from a machine that was made elsewhere.
 TEST(SavedMachine, getsTheHardwareThatItHadWhateverHasChangedSince) {
     QTemporaryDir folder;
     for (const auto architecture : {GuestArchitecture::aarch64, GuestArchitecture::x86_64})
