@@ -213,7 +213,7 @@ QCoro::Task<> VMStudioViewModel::Private::Start::askAbout(VMMemoryNotRestored ke
     }
     QuestionAbout about{.machine = id, .by = options.by, .isBeforeStart = true, .refusal = kept.text()};
     if (options.by != Asker::person && kept.reason == unfit)
-        about.refusal += u'\n' + vexoText("`VexoVM --yes vexovm://start/{0}` boots it afresh, without that kept.",
+        about.refusal += u'\n' + vexoText("`VexoVM --yes vexovm://start/{0}` boots it afresh, without that memory.",
                                           "`VexoVM --yes vexovm://start/{0}` onu bu bellek olmadan baştan başlatır.",
                                           {QString::fromLatin1(QUrl::toPercentEncoding(name))});
     if (options.isInStack) throw Refused(kept.text(), about);
@@ -232,7 +232,7 @@ QCoro::Task<> VMStudioViewModel::Private::Start::askAbout(VMMemoryNotRestored ke
         alert.buttons.prepend({.title = vexoText("Try Again", "Yeniden Dene"), .isDefault = true});
     if (kept.reason == hostLacksMemory) {
         alert.information += u' ' + vexoText("Resuming anyway may cost you other programs: the system ends them "
-                                             "when it runs out of kept.",
+                                             "when it runs out of memory.",
                                              "Yine de sürdürmek başka programlara mal olabilir: sistem, belleği "
                                              "bitince onları sonlandırır.");
         alert.buttons.prepend({.title = vexoText("Resume Anyway", "Yine de Sürdür"), .destructive = true});
