@@ -32,12 +32,14 @@ static QString configuration() { return QStandardPaths::writableLocation(QStanda
 void VexoLaunchAtLogin::adjustUnits() {
     const std::pair<QString, QByteArray> units[] = {
         {"app-" + nameInUnits() + "@.service", "[Service]"}, // also Plasma's
-        {"app-" + nameInUnits() + "-.scope", "[Scope]"},     // Plasma 5's, and the one below
-        {"app-gnome-" + nameInUnits() + "-.scope", "[Scope]"}};
+        {"app-" + nameInUnits() + "-.scope", "[Scope]"},     // Plasma 5's, and the ones below
+        {"app-gnome-" + nameInUnits() + "-.scope", "[Scope]"},
+        {"app-cinnamon-" + nameInUnits() + "-.scope", "[Scope]"}};
     bool areNew = false;
     try {
         for (const auto& [unit, section] : units) {
-            const QString folder = configuration() + "/systemd/user/" + unit + ".d", file = folder + "/ending.conf";
+            // The last name holds: GNOME's own override.conf leaves five seconds again.
+            const QString folder = configuration() + "/systemd/user/" + unit + ".d", file = folder + "/zz-vexovm.conf";
             if (QFileInfo::exists(file)) continue;
             Platform::Files::makeFolder(folder);
             Platform::Files::replace(file, section + "\nTimeoutStopSec=5min\nOOMPolicy=continue\n");

@@ -64,9 +64,11 @@ TEST(LaunchAtLogin, LeavesTimeToEnd) {
     ASSERT_TRUE(
         runCommand("/usr/lib/systemd/user-generators/systemd-xdg-autostart-generator", {units, units, units}).ok);
     const auto hasTime = [](QString unit) {
-        const QByteArray addition = Files::contents(qEnvironmentVariable("XDG_CONFIG_HOME") + "/systemd/user/" +
-                                                    unit.remove("autostart") + ".d/ending.conf");
-        return addition.contains("TimeoutStopSec=5min\n") && addition.contains("OOMPolicy=continue\n");
+        const QDir folder(qEnvironmentVariable("XDG_CONFIG_HOME") + "/systemd/user/" + unit.remove("autostart") + ".d");
+        const QString file = folder.entryList(QDir::Files).value(0);
+        const QByteArray addition = Files::contents(folder.filePath(file));
+        return file > "override.conf" && // a desktop's own, which leaves five seconds
+               addition.contains("TimeoutStopSec=5min\n") && addition.contains("OOMPolicy=continue\n");
     };
     EXPECT_EQ(std::ranges::count_if(QDir(units).entryList({"app-*@autostart.service"}), hasTime), 1);
 }
