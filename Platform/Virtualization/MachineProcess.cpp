@@ -101,18 +101,43 @@ QCoro::Task<> MachineProcess::saveDevices(int file) {
 
 QCoro::Task<> MachineProcess::restoreDevices(int file) { return transferDevices(u"migrate-incoming"_s, file); }
 
+// QEMU's peer while it saves or loads its devices: since its version 11 it takes no file for them.
+static void copyDevices(std::shared_ptr<Descriptor> socket, std::shared_ptr<Descriptor> file, bool isSaving) {
+    const auto hangUp = qScopeGuard([&] { ::shutdown(socket->get(), SHUT_RDWR); });
+    const int from = (isSaving ? socket : file)->get();
+    char bytes[1 << 16];
+    while (const ssize_t size = TEMP_FAILURE_RETRY(::read(from, bytes, sizeof bytes))) {
+        if (size < 0) throw VirtualMachineError(systemError());
+        for (ssize_t done = 0, part; done < size; done += part) {
+            const size_t left = size_t(size - done);
+            part = TEMP_FAILURE_RETRY(isSaving ? ::write(file->get(), bytes + done, left)
+                                               : ::send(socket->get(), bytes + done, left, MSG_NOSIGNAL));
+            if (part < 0) throw VirtualMachineError(systemError());
+        }
+    }
+}
+
 QCoro::Task<> MachineProcess::transferDevices(QString direction, int file) {
     const QJsonObject leavesMemory{{"capability", "x-ignore-shared"}, {"state", true}};
     co_await command(u"migrate-set-capabilities"_s, {{"capabilities", QJsonArray{leavesMemory}}});
-    co_await pass(u"devices"_s, file);
+    SocketPair sockets;
+    co_await pass(u"devices"_s, sockets.theirs.get());
+    sockets.theirs = {};
+    const bool isSaving = direction == u"migrate";
+    const auto socket = std::make_shared<Descriptor>(std::move(sockets.ours));
+    const auto hangUp = qScopeGuard([=] { ::shutdown(socket->get(), SHUT_RDWR); });
+    const auto copying = inBackground(
+        copyDevices, socket, std::make_shared<Descriptor>(::fcntl(file, F_DUPFD_CLOEXEC, 0)), isSaving);
     co_await command(direction, {{"uri", "fd:devices"}});
     for (;; co_await QCoro::sleepFor(5ms)) {
         const QJsonObject progress = (co_await command(u"query-migrate"_s)).toObject();
         const QString status = progress["status"_L1].toString();
-        if (status == "completed"_L1) co_return;
-        if (status == "failed"_L1 || status == "cancelled"_L1)
-            throw VirtualMachineError(
-                progress["error-desc"_L1].toString(translated("The memory could not be transferred.")));
+        const bool hasFailed = status == "failed"_L1 || status == "cancelled"_L1;
+        if (!hasFailed && status != "completed"_L1) continue;
+        if (isSaving) co_await copying; // a full drive is its failure, of which QEMU only sees that nobody listens
+        if (!hasFailed) co_return;
+        throw VirtualMachineError(
+            progress["error-desc"_L1].toString(translated("The memory could not be transferred.")));
     }
 }
 
