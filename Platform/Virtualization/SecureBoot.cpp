@@ -138,12 +138,11 @@ void disable(const QString& path) {
 bool isEnabled(const QString& path) {
     if (!hasFile(path)) return false;
     const VariableStore store(path);
-    const auto holds = [&](QLatin1StringView name) {
-        return std::ranges::any_of(store.variables, [&](const auto& variable) {
-            return variable.name == name && variable.value.count('\0') < variable.value.size();
-        });
+    const auto isOn = [&](const QString& name, bool otherwise) {
+        const auto found = std::ranges::find(store.variables, name, &VariableStore::Variable::name);
+        return found == store.variables.end() ? otherwise : found->value.count('\0') < found->value.size();
     };
-    return holds("PK"_L1) && holds("SecureBootEnable"_L1);
+    return isOn(u"PK"_s, false) && isOn(u"SecureBootEnable"_s, true); // the firmware adds that at its first start
 }
 
 void addBootEntry(const QString& path, const QString& loader, GuestArchitecture architecture, bool enrollsNewStore) {

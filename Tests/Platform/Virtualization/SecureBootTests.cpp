@@ -41,26 +41,15 @@ TEST_P(SecureBootOf, ChangesNothingElseOfTheFirmware) {
     EXPECT_TRUE(SecureBoot::isEnabled(store));
     EXPECT_EQ(contents().size(), GetParam() == GuestArchitecture::aarch64 ? 64 << 20 : 528 << 10);
 
-    // The guest's own boot entry.
-    QByteArray booted = contents();
-    const QByteArray entry("B\0o\0o\0t\0"
-                           "0\0"
-                           "0\0"
-                           "0\0",
-                           14),
-        own = QByteArray(entry).replace('t', 'T');
-    ASSERT_TRUE(booted.contains(entry));
-    QFile file(store);
-    ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write(booted.replace(entry, own)) == booted.size());
-    file.close();
-
+    const QByteArray own("o\0w\0n\0", 6);
+    SecureBoot::addBootEntry(store, u"own"_s, GetParam());
+    ASSERT_TRUE(contents().contains(own));
     SecureBoot::disable(store);
     EXPECT_FALSE(SecureBoot::isEnabled(store));
     EXPECT_TRUE(contents().contains(own));
     SecureBoot::enroll(store, GetParam());
     EXPECT_TRUE(SecureBoot::isEnabled(store));
     EXPECT_TRUE(contents().contains(own));
-    EXPECT_FALSE(contents().contains(entry));
 }
 
 // Else the machine would start without it the next time.
