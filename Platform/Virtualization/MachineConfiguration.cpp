@@ -54,7 +54,9 @@ Acceleration acceleration(GuestArchitecture architecture) {
     const Descriptor kvm(::open("/dev/kvm", O_RDWR | O_CLOEXEC));
     if (!kvm) return errno == EACCES || errno == EPERM ? Acceleration::denied : Acceleration::none;
     // Only a machine takes the processor's support, and finds out whether another hypervisor has it.
-    if (Descriptor(::ioctl(kvm.get(), KVM_CREATE_VM, 0))) return Acceleration::available;
+    // An Apple M1 has fewer bits for addresses than an ARM64 machine gets unless told.
+    const int addressBits = qMax(0, ::ioctl(kvm.get(), KVM_CHECK_EXTENSION, KVM_CAP_ARM_VM_IPA_SIZE)); // 0 on a PC
+    if (Descriptor(::ioctl(kvm.get(), KVM_CREATE_VM, addressBits))) return Acceleration::available;
     return errno == EBUSY ? Acceleration::busy : Acceleration::none;
 }
 
