@@ -51,6 +51,10 @@ HostProcessor HostProcessor::current() {
         const QString value = QString::fromLatin1(line.sliced(line.indexOf(':') + 1)).simplified();
         if (line.startsWith("vendor_id") || line.startsWith("CPU implementer")) processor.maker = value;
         if (line.startsWith("model name")) processor.model = value;
+        if (!line.startsWith("CPU part")) continue;
+        // KVM loads an ARM64 guest only on the very model, and most say the same maker.
+        processor.maker += u' ' + value;
+        processor.model += u' ' + value;
     }
     return processor;
 }

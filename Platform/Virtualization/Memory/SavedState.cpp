@@ -235,8 +235,8 @@ std::optional<SavedState::Obstacle> SavedState::obstacle(const GuestHost& host, 
     const bool lacksNesting = wantsNesting && host.acceleration == Acceleration::available && !host.canNest;
     if (diskSizes.count(0) > machine.networkDisks || isElsewhere || lacksNesting)
         return Obstacle{translated("The saved memory belongs to other hardware.")};
-    // Of another maker's processor no waiting makes the right one.
-    const bool isOthers = isAccelerated() && processor && processor->maker != host.processor.maker;
+    // Of another maker's processor no waiting makes the right one. Older files don't tell an ARM's model.
+    const bool isOthers = isAccelerated() && processor && !host.processor.maker.startsWith(processor->maker);
     if (isAccelerated() && !isOthers && host.acceleration != Acceleration::available)
         return Obstacle{translated("Its memory was saved while KVM ran it, and KVM is not available now."), true};
     if (isOthers || (isAccelerated() && processor && !hasAllOf(*processor, host.processor)))

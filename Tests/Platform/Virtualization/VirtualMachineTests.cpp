@@ -367,11 +367,13 @@ TEST(SavedMachine, goesOnWhereItWas) {
 TEST(SavedMachine, goesOnOnlyWhereItsProcessorIs) {
     const HostProcessor amd{u"AuthenticAMD"_s, u"Ryzen 9"_s, {0b1111, 0b11}},
         older{amd.maker, u"Ryzen 3"_s, {0b1111, 0b1}}, newer{amd.maker, u"Ryzen 10"_s, {0b1111, 0b111}},
-        intel{u"GenuineIntel"_s, u"Core i9"_s, {0b1111, 0b111}};
+        intel{u"GenuineIntel"_s, u"Core i9"_s, {0b1111, 0b111}}, pi4{u"0x41 0xd08"_s, u"arm64 0xd08"_s, {0b1, 0b1}},
+        pi5{u"0x41 0xd0b"_s, u"arm64 0xd0b"_s, {0b11, 0b1}}, unnamedARM{u"0x41"_s, u"arm64"_s, {0b1, 0b1}};
     const QStringList arm{u"-machine"_s, u"virt-7.2,accel=tcg"_s},
         pc{u"-accel"_s, u"tcg"_s, u"-machine"_s, u"pc-q35"_s},
         fastPC{u"-accel"_s, u"kvm"_s, u"-machine"_s, u"pc-q35"_s},
-        nestingPC = QStringList{u"-cpu"_s, u"host"_s} + fastPC;
+        nestingPC = QStringList{u"-cpu"_s, u"host"_s} + fastPC,
+        fastARM{u"-machine"_s, u"virt-7.2,accel=kvm"_s};
     enum Answer { goesOn, never, later };
     const struct {
         QStringList hardware;
@@ -387,6 +389,8 @@ TEST(SavedMachine, goesOnOnlyWhereItsProcessorIs) {
         {fastPC, u"7.2.22"_s, amd, {Acceleration::none, false, intel, {7, 2, 22}}, never}, // with KVM too
         {nestingPC, u"7.2.22"_s, amd, {Acceleration::available, false, amd, {7, 2, 22}}, never},
         {nestingPC, u"7.2.22"_s, amd, {Acceleration::available, true, amd, {7, 2, 22}}, goesOn},
+        {fastARM, u"10.0.2"_s, pi4, {Acceleration::available, false, pi5, {10, 0, 2}}, never},
+        {fastARM, u"10.0.2"_s, unnamedARM, {Acceleration::available, false, pi5, {10, 0, 2}}, goesOn}, // an old file
         {fastPC,
          {},
          {},
