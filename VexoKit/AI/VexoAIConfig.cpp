@@ -29,7 +29,7 @@ QString defaultEndpoint(VexoAIProvider provider) {
 QString defaultModel(VexoAIProvider provider) {
     switch (provider) {
     case VexoAIProvider::ollamaLocal: return u"llama3.2"_s;
-    case VexoAIProvider::openAI: return u"gpt-4o-mini"_s;
+    case VexoAIProvider::openAI: return u"gpt-6-luna"_s;
     case VexoAIProvider::pellandOnCredits: break;
     }
     return u"pellandon-auto"_s;

@@ -10,7 +10,7 @@ namespace {
 
 TEST(AIConfig, FillsInWhatIsNotGiven) {
     const auto openAI = VexoAIConfig::forProvider(VexoAIProvider::openAI, u""_s);
-    EXPECT_EQ(openAI, (VexoAIConfig{VexoAIProvider::openAI, u""_s, u"gpt-4o-mini"_s}));
+    EXPECT_EQ(openAI, (VexoAIConfig{VexoAIProvider::openAI, u""_s, u"gpt-6-luna"_s}));
     EXPECT_EQ(Json::read<VexoAIConfig>(Json::write(openAI)), openAI);
     EXPECT_THROW(Json::read<VexoAIConfig>(R"({"provider":"OpenAI","endpointURL":"","model":""})"), Json::Error);
     EXPECT_THROW(Json::read<VexoAIConfig>(R"({"provider":"openAI","endpointURL":""})"), Json::Error);

@@ -69,8 +69,9 @@ TEST_F(Catalog, EveryModelIsReachedWhereItIs) {
     using enum VexoAIProvider;
     document.providers[1].apiFormat = "its own";
     offer("v1");
-    server.says("/api/tags", R"({"models":[{"name":"llama3.2:latest","size":2e9},{"name":"mine"},{"name":"MINE"}]})");
-    server.says("/v1/models", R"({"data":[{"id":"qwen3:8b"},{"id":"gpt-5"}]})");
+    server.says("/api/tags", R"({"models":[{"name":"llama3.2:latest","size":2e9},{"name":"mine"},{"name":"MINE"},
+                                  {"name":"cloud","remote_host":"https://ollama.com"}]})");
+    server.says("/v1/models", R"({"data":[{"id":"qwen3:8b"},{"id":"gpt-6.1-sol"}]})");
     VexoAIModelRegistry registry(folder.path(), server.url("/models.json"));
     VexoAIModelCatalogStore store(registry, {server.url("/"), server.url("/v1")});
     auto first = store.refresh({});
@@ -83,7 +84,7 @@ TEST_F(Catalog, EveryModelIsReachedWhereItIs) {
     QStringList installed;
     for (const auto& row : rows)
         if (row.matches(VexoAIModelFilterCategory::installed, " ")) installed.append(row.id);
-    EXPECT_EQ(installed, (QStringList{"ollama/mine", "lmstudio/qwen3:8b", "lmstudio/gpt-5", "ollama/llama3.2"}));
+    EXPECT_EQ(installed, (QStringList{"ollama/mine", "lmstudio/qwen3:8b", "lmstudio/gpt-6.1-sol", "ollama/llama3.2"}));
 
     const auto chosen = [&](const QString& id, VexoAIProvider current) {
         return std::ranges::find(rows, id, &VexoUnifiedModelRowItem::id)->configuration(current, document);
@@ -91,7 +92,7 @@ TEST_F(Catalog, EveryModelIsReachedWhereItIs) {
     EXPECT_EQ(chosen("ollama/llama3.2", openAI), VexoAIConfig::forProvider(ollamaLocal, {}, "llama3.2:latest"));
     EXPECT_EQ(chosen("lmstudio/qwen3:8b", ollamaLocal),
               (VexoAIConfig{openAI, "http://127.0.0.1:1234/v1/chat/completions", "qwen3:8b"}));
-    EXPECT_EQ(chosen("openai/gpt-5", ollamaLocal), VexoAIConfig::forProvider(openAI, {}, "gpt-5"));
+    EXPECT_EQ(chosen("openai/gpt-5", ollamaLocal), VexoAIConfig::forProvider(openAI, {}, "gpt-6.1-sol"));
     EXPECT_EQ(chosen("openai/gpt-5", pellandOnCredits),
               VexoAIConfig::forProvider(pellandOnCredits, {}, "openai/gpt-5"));
     EXPECT_EQ(chosen("anthropic/claude-sonnet-4-5", openAI).endpointURL, defaultEndpoint(pellandOnCredits));

@@ -45,12 +45,12 @@ TEST_F(AISettingsCard, AModelIsChosenByTileByRowOrByHand) {
     Screen screen = show();
     screen.click("Most Capable");
     EXPECT_EQ(config->model, "anthropic/claude-sonnet-4-5");
-    EXPECT_TRUE(screen.shows("Active: Claude Sonnet 4.5"));
+    EXPECT_TRUE(screen.shows("Active: Claude Sonnet 5.5"));
     ASSERT_TRUE(screen.waitFor([&] { return screen.shows("Ready Locally"); }));
     screen.click("Free (Local)");
     EXPECT_EQ(*config, VexoAIConfig::forProvider(VexoAIProvider::ollamaLocal, {}, "mine"));
 
-    screen.click("Browse & search all models (16 models)");
+    screen.click("Browse & search all models (15 models)");
     screen.type("Search models (ChatGPT, Claude, Gemini, free…)", " HAIKU");
     screen.click("Claude Haiku 4.5");
     EXPECT_EQ(*config, (VexoAIConfig{VexoAIProvider::openAI, "https://api.anthropic.com/v1/chat/completions",
@@ -109,12 +109,12 @@ TEST_F(AISettingsCard, AQuickPickLeadsToWhatAnswers) {
     config = VexoAIConfig::forProvider(VexoAIProvider::ollamaLocal);
     screen.settle();
     screen.click("Fast & Economical");
-    EXPECT_EQ(*config, VexoAIConfig::forProvider(VexoAIProvider::openAI, {}, "gpt-5-mini")) << "not paid twice";
+    EXPECT_EQ(*config, VexoAIConfig::forProvider(VexoAIProvider::openAI, {}, "gpt-6-luna")) << "not paid twice";
     savedKey = "";
     screen.click("Use my own API key / provider (Optional)");
     screen.click("Own API Key");
     screen.click("Fast & Economical");
-    EXPECT_EQ(*config, VexoAIConfig::forProvider(VexoAIProvider::openAI, {}, "gpt-5-mini")); // before the key is typed
+    EXPECT_EQ(*config, VexoAIConfig::forProvider(VexoAIProvider::openAI, {}, "gpt-6-luna")); // before the key is typed
     screen.click("Advanced settings (Catalog sync & manual endpoint)");
     screen.click("Update Model List");
     ASSERT_TRUE(screen.waitFor([&] { return !*catalog.isSyncing; }));

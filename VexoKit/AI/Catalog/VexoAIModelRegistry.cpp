@@ -65,7 +65,7 @@ QCoro::Task<QList<VexoAIDiscoveredLocalModel>> modelsOf(LocalServer server, Vexo
     QList<VexoAIDiscoveredLocalModel> found;
     for (const QJsonObject& entry : LenientJson::objects(answer.value(server.listKey))) {
         const QString name = entry[server.nameKey].toString(), id = server.providerId + "/" + name;
-        if (name.isEmpty()) continue;
+        if (name.isEmpty() || entry.contains("remote_host")) continue; // Ollama sends those to a cloud of its own
         auto match = catalog.model(id);
         if (!match) match = catalog.model(name);
         VexoAIDiscoveredLocalModel model{id,   server.providerId,
