@@ -46,7 +46,8 @@ QString resolved(const QString& hostPath) {
 
 void writeDiscImage(const QString& path, const QString& volumeLabel, const QList<DiscFile>& files,
                     std::stop_token stop) {
-    const auto tool = VexoBinaryLocator::locate(u"genisoimage"_s);
+    auto tool = VexoBinaryLocator::locate(u"genisoimage"_s);
+    if (!tool) tool = VexoBinaryLocator::locate(u"mkisofs"_s); // openSUSE's, which takes the same options
     if (!tool) {
         const QString command = Platform::DebianPackages::install(u"genisoimage"_s);
         throw Platform::Error(vexoText("genisoimage was not found. Install it (`{0}`) to build discs.",
