@@ -9,6 +9,8 @@ using Application = QCoreApplication;
 #endif
 
 int main(int argc, char** argv) {
+    // Debian 13 keeps /tmp in memory, and who starts a machine with less than 8 GB of room is asked first.
+    if (!qEnvironmentVariableIsSet("TMPDIR")) qputenv("TMPDIR", "/var/tmp");
     const QTemporaryDir home;
     moveHomeTo(home);
     Platform::Guarded<Application> application(argc, argv);

@@ -37,6 +37,7 @@ struct OtherRun {
 
 TEST(Files, TemporaryFoldersOfTheDeadAreRemoved) {
     const QTemporaryDir place;
+    const QByteArray usual = qgetenv("TMPDIR");
     qputenv("TMPDIR", place.path().toLocal8Bit());
     const auto folders = [&] { return QDir(place.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot); };
     const QString users = place.filePath(QStringLiteral("vexovm-backup")); // only its name is like ours
@@ -53,7 +54,7 @@ TEST(Files, TemporaryFoldersOfTheDeadAreRemoved) {
     const OtherRun another;
     EXPECT_EQ(folders().size(), 3);
     EXPECT_TRUE(QFileInfo::exists(users));
-    qunsetenv("TMPDIR");
+    qputenv("TMPDIR", usual);
 }
 
 // Who is short of room empties /tmp.

@@ -191,6 +191,7 @@ TEST(Inspector, APCChoosesItsFirmwareAndADiskThatItsGuestKnows) {
     Inspector inspector({"pc"}, [](auto& state) {
         state.machines[0].architecture = VMArchitecture::x86_64QEMU;
         state.machines[0].guestOS = VMGuestOS::windows;
+        state.machines[0].cpuCount = 2; // more would be too many for some computers
     });
     Screen& screen = inspector.screen;
     EXPECT_TRUE(screen.text().contains("Its processor is emulated, many times slower"));

@@ -137,7 +137,7 @@ TEST_P(HostileGuest, GetsNoSecretByWayOfADroppedFolder) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(InTheSameFileSystemAndInAnother, HostileGuest, testing::Values("/tmp", "/dev/shm"));
+INSTANTIATE_TEST_SUITE_P(InTheSameFileSystemAndInAnother, HostileGuest, testing::Values("/var/tmp", "/dev/shm"));
 
 TEST(DroppedFiles, SoonHaveAFreeNameHoweverManyAGuestHasTaken) {
     QStringList taken{"poem.txt"};
