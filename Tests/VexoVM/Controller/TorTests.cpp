@@ -79,7 +79,7 @@ struct TorGuest : testing::Test {
                 grep -o 'true\|false' | xargs -r echo web &
             getent ahostsv4 example.test | awk 'NR == 1 { print "dns", $1 }' &
             { echo udp >&3 && timeout 5 head -c 4 <&3; } 3<>/dev/udp/198.51.100.7/7 &
-            { echo names by TLS >&3 && timeout 5 head -1 <&3; } 3<>/dev/tcp/192.168.64.1/853 &
+            timeout 10 bash -c '{ echo names by TLS >&3 && head -1 <&3; } 3<>/dev/tcp/192.168.64.1/853' &
             sudo busybox ping -c 1 -W 5 198.51.100.7 >/dev/null && echo ping
             wait
         )");
