@@ -4,6 +4,7 @@
 #include "Tests/Support/Checkout.h"
 #include "Tests/Support/Command.h"
 #include "Tests/Support/Eventually.h"
+#include "Tests/Support/TinyGuest.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QTemporaryDir>
 
@@ -32,7 +33,7 @@ public:
         install(machine, VMBootMode::directLinuxKernel);
         machine.linuxKernelPath = file("kernel");
         machine.linuxInitrdPath = file("initrd");
-        machine.linuxKernelCmdline = QStringLiteral("console=%1 quiet start=/light").arg(m_console);
+        machine.linuxKernelCmdline = QStringLiteral("console=%1 start=/light ").arg(m_console) + quickStart;
     }
     void installFull(VMMachineSpec& machine) const {
         install(machine, VMBootMode::efi);

@@ -25,7 +25,8 @@ struct Image {
     // A disk that the firmware boots. Its loader starts the light guest.
     bool make(const QString& folder) const {
         const QString path = folder + '/' + name();
-        const QString options = "linux /kernel\ninitrd /initrd\noptions console=" + console + " quiet start=/light\n";
+        const QString options =
+            "linux /kernel\ninitrd /initrd\noptions console=" + console + " start=/light " + quickStart + '\n';
         QTemporaryFile entry;
         return entry.open() && entry.write(options.toLatin1()) && entry.flush() &&
                runCommand("cp", {"--sparse=always", guest.file("disk.img"), path}).ok &&
