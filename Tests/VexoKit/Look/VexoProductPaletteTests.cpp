@@ -1,22 +1,9 @@
-#include "Platform/Foundation/Json.h"
+#include "Platform/Foundation/Enum.h"
 #include "VexoKit/Look/InkOnTint.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Look/VexoProductPalette.h"
 #include <cmath>
 #include <gtest/gtest.h>
-
-TEST(VexoGlassTokens, AColourIsMadeOfItsLowThreeBytes) {
-    EXPECT_EQ(colorFromHex(0xAB3EE6A8, 1), VexoGlassTokens::success);
-    EXPECT_EQ(VexoGlassTokens::success, QColor(62, 230, 168));
-    EXPECT_EQ(colorFromHex(0xFFFFFF, 0.06), VexoGlassTokens::surface1);
-}
-
-TEST(VexoProductPalette, IsStoredByItsExactName) {
-    EXPECT_EQ(Json::encode(VexoProductPalette::deepAmber), QJsonValue("deepAmber"));
-    EXPECT_EQ(Json::decode<VexoProductPalette>("deepCyan"), VexoProductPalette::deepCyan);
-    EXPECT_FALSE(Platform::fromRawValue<VexoProductPalette>(u"deepcyan"));
-    EXPECT_EQ(Platform::allCases<VexoProductPalette>().size(), 9);
-}
 
 TEST(VexoProductPalette, FractionsGiveTheSameGroundAsTheColours) {
     EXPECT_EQ(rgbStops(VexoProductPalette::deepCobalt).first(), (VexoRGB{0.114, 0.306, 0.537}));

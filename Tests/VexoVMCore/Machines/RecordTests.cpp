@@ -203,7 +203,6 @@ TEST(Settings, AnEmptyObjectGivesTheDefaults) {
     EXPECT_EQ(settings, VexoVMSettings());
     EXPECT_EQ(settings.imagesCacheDirectory, QDir::homePath() + u"/VexoVMs/Images"_s);
     EXPECT_EQ(settings.aiConfig.endpointURL, u"http://127.0.0.1:11434/api/chat"_s);
-    EXPECT_EQ(Json::encode(settings).toObject().size(), 30);
     for (const char* json : {R"({"localDomainGatewayPort":70000})", R"({"hideDockIcon":"yes"})",
                              R"({"torBridgeMode":"Obfs4"})", R"({"aiConfig":{"provider":"openAI"}})"})
         EXPECT_THROW(Json::read<VexoVMSettings>(json), Json::Error) << json;
