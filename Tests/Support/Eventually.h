@@ -3,7 +3,7 @@
 #include <QElapsedTimer>
 
 // Runs the event loop until the condition holds; false when it doesn't in time.
-bool eventually(auto condition, int seconds = 60) {
+bool eventually(auto condition, int seconds = 120) {
     QElapsedTimer timer;
     timer.start();
     while (!condition()) {

@@ -21,7 +21,7 @@ TEST(Callbacks, OneThatFailsIsToldAndCalledAgain) {
         char byte;
         EXPECT_EQ(::read(read.get(), &byte, 1), 1);
     });
-    EXPECT_NONFATAL_FAILURE(eventually([&] { return calls == 3; }, 10), "/tmp is full");
+    EXPECT_NONFATAL_FAILURE(eventually([&] { return calls == 3; }), "/tmp is full");
     EXPECT_EQ(calls, 3) << "a second after each failure";
 
     SerialQueue queue(QStringLiteral("test"));

@@ -197,7 +197,7 @@ TEST(TcpRelay, AClientThatBreaksOffAfterSendingAllLeavesNothingOpen) {
             const linger reset{.l_onoff = 1, .l_linger = 0};
             ::setsockopt(client.get(), SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
             client.close();
-            EXPECT_TRUE(eventually([&] { return relay.activeConnections() == 0; }, 10)) << link.bytesPerSecond << reply;
+            EXPECT_TRUE(eventually([&] { return relay.activeConnections() == 0; })) << link.bytesPerSecond << reply;
         }
 }
 

@@ -29,7 +29,7 @@ TEST(GuestWindow, IsAsLargeAsTheDesktopWantsAndClicksLandWhereTheyAreMeant) {
             said += QString::fromUtf8(qemu.readAllStandardOutput());
             return QRegularExpression(pattern).match(said).hasMatch();
         };
-        return eventually(isThere, 20);
+        return eventually(isThere);
     };
     qemu.write("mouse_set 3\ninfo mice\n"); // the tablet, which no guest asks for here
     EXPECT_TRUE(says("\\* Mouse #3"));

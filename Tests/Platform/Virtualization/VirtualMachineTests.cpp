@@ -81,20 +81,16 @@ TEST_F(RunningMachines, answerTypedLines) {
 }
 
 TEST_F(RunningMachines, areReachedByTheirOwnAddresses) {
-    QString leases;
-    eventually(
-        [&] {
-            QFile file(GuestNetwork::leasesFile());
-            if (file.open(QFile::ReadOnly)) leases = QString::fromUtf8(file.readAll());
-            return leases.count(u'{') == 2;
-        },
-        5);
+    const auto isLeased = [](const QString& lease) {
+        QFile file(GuestNetwork::leasesFile());
+        return file.open(QFile::ReadOnly) && QString::fromUtf8(file.readAll()).contains(lease);
+    };
     QStringList addresses;
     for (const auto& guest : {first.get(), second.get()}) {
         const QString address = QString::fromUtf8(guest->console.run("cat /address"));
-        EXPECT_TRUE(leases.contains(
-            u"ip_address=%1\n\thw_address=1,%2\n"_s.arg(address, guest->machine->configuration().network->macAddress)))
-            << leases.toStdString();
+        const QString lease =
+            u"ip_address=%1\n\thw_address=1,%2\n"_s.arg(address, guest->machine->configuration().network->macAddress);
+        EXPECT_TRUE(eventually([&] { return isLeased(lease); })) << lease.toStdString();
         EXPECT_TRUE(pageOf(*guest->machine).endsWith("Tiny guest at " + address.toUtf8() + "\n"));
         addresses << address;
     }
@@ -207,15 +203,13 @@ TEST_F(RunningMachines, showTheirScreenAndTakeKeysAndPointer) {
     ASSERT_TRUE(first->console.shows("listening"));
     for (const int code : {KEY_LEFTSHIFT, KEY_V, KEY_M, KEY_KPENTER}) display->key(code, true);
     for (const int code : {KEY_LEFTSHIFT, KEY_V, KEY_M, KEY_KPENTER}) display->key(code, false);
-    EXPECT_TRUE(first->console.shows("typed VM", 5));
+    EXPECT_TRUE(first->console.shows("typed VM"));
     first->console.type("head -c 3 /dev/input/mouse0 >/dev/null && echo mo''ved");
     int x = 0;
-    EXPECT_TRUE(eventually(
-        [&] {
-            display->pointer({x = (x + 10) % 800, 300}, Qt::NoButton);
-            return first->console.text.contains("moved");
-        },
-        5));
+    EXPECT_TRUE(eventually([&] {
+        display->pointer({x = (x + 10) % 800, 300}, Qt::NoButton);
+        return first->console.text.contains("moved");
+    }));
 
     EXPECT_EQ(failureOf(first->machine->resizeDisplay({1024, 768})), QString());
     EXPECT_EQ(first->console.run("cd /sys/class/drm/card0-Virtual-1; echo detect >status; head -n 1 modes"),
@@ -260,7 +254,7 @@ TEST_F(RunningMachines, takeImagesAndGiveMemoryBack) {
     const QString name = await(first->machine->attachImage({.source = image.fileName()}));
     EXPECT_EQ(first->console.run("until [ -e /dev/sda ]; do :; done; head -c 21 /dev/sda"), "a stick's first words");
     EXPECT_EQ(failureOf(first->machine->detachImage(name)), QString());
-    EXPECT_EQ(first->console.run("sleep 1; ls /dev/sda 2>/dev/null"), "");
+    EXPECT_EQ(first->console.run("while [ -e /dev/sda ]; do :; done; echo gone"), "gone");
     EXPECT_NE(failureOf(first->machine->attachImage({.source = u"/nowhere"_s})), QString());
 
     // What was a disc in a shared folder leads to a secret now, or is a pipe whose other end nobody opens.
@@ -278,11 +272,9 @@ TEST_F(RunningMachines, takeImagesAndGiveMemoryBack) {
     GuestGround::set({});
 
     EXPECT_EQ(failureOf(first->machine->setMemoryTarget(256 << 20)), QString());
-    EXPECT_TRUE(eventually(
-        [&] {
-            return first->console.run("sed -n 's/MemFree: *\\([0-9]*\\) kB/\\1/p' /proc/meminfo").toInt() < 200 << 10;
-        },
-        120));
+    EXPECT_TRUE(eventually([&] {
+        return first->console.run("sed -n 's/MemFree: *\\([0-9]*\\) kB/\\1/p' /proc/meminfo").toInt() < 200 << 10;
+    }));
 }
 
 TEST(SavedMachine, goesOnWhereItWas) {
@@ -651,8 +643,8 @@ TEST(SavedMachine, getsTheDisplayAndTheImagesThatItHad) {
 
     const auto display = await(machine.openDisplay());
     console.run("printf '\\033[2J\\033[H\\033[47m\\033[J' >/dev/tty1"); // a light screen
-    EXPECT_TRUE(eventually(
-        [&] { return display->size() == window && QColor(display->copy().pixel(805, 520)).lightness() > 100; }, 20))
+    const auto isLight = [&] { return QColor(display->copy().pixel(805, 520)).lightness() > 100; };
+    EXPECT_TRUE(eventually([&] { return display->size() == window && isLight(); }))
         << display->size().width() << " x " << display->size().height();
 }
 
@@ -739,12 +731,10 @@ TEST(KilledApplication, takesItsMachinesAlong) {
     ASSERT_EQ(running.size(), 1);
     ::kill(pid_t(application.processId()), SIGKILL);
     application.waitForFinished();
-    EXPECT_TRUE(eventually(
-        [&] {
-            return !QFile::exists(u"/proc/%1/exe"_s.arg(running[0])) ||
-                   QFile::symLinkTarget(u"/proc/%1/exe"_s.arg(running[0])).isEmpty();
-        },
-        5));
+    EXPECT_TRUE(eventually([&] {
+        return !QFile::exists(u"/proc/%1/exe"_s.arg(running[0])) ||
+               QFile::symLinkTarget(u"/proc/%1/exe"_s.arg(running[0])).isEmpty();
+    }));
 }
 
 // Every kind of device at once, on both architectures: QEMU accepts them, and an unreachable disk is no obstacle.

@@ -127,7 +127,7 @@ TEST(LogoutByClosing, LetsAWindowGoWhereTheAnswerIsThereAtOnce) {
     QWidget window;
     window.show();
     window.close();
-    EXPECT_TRUE(eventually([&] { return !window.isVisible(); }, 10));
+    EXPECT_TRUE(eventually([&] { return !window.isVisible(); }));
 }
 
 } // namespace

@@ -5,7 +5,6 @@
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QApplication>
 #include <QKeyEvent>
-#include <QRegularExpression>
 #include <QStandardPaths>
 #include <linux/input-event-codes.h>
 
@@ -98,8 +97,11 @@ TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
     screen->setFocus();
 
     // Nor do those that are let go while the guest stands still, as when the host is short of memory. A text that is
-    // being typed then goes on later.
-    studio->sendSerialLine(id, u"(echo lis''tening once more; read a; echo \"[$a]\") </dev/tty1"_s);
+    // being typed then goes on later. A key that is held repeats itself until the guest hears of its end, which may be
+    // late.
+    studio->sendSerialLine(id, u"(echo lis''tening once more; until [ \"$a\" = 9 ]; do read -n 1 a; done; echo al''l; "
+                               "until [ \"$a\" = a ]; do read -n 1 a; done; while read -n 1 -t 3 a; do :; done; "
+                               "echo sil''ence) </dev/tty1"_s);
     ASSERT_TRUE(eventually([&] { return serial().contains(u"listening once more"_s); }));
     const auto pass = [](int milliseconds) {
         const QDeadlineTimer end(milliseconds);
@@ -117,14 +119,11 @@ TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
     };
     await(consoles.handleDisplayInput(id, {.kind = MobileDisplayInputKind::typeText, .text = u"0123456789"_s}));
     standStill([] {});
-    pass(6000); // a busy host takes its time with the rest of the text
+    ASSERT_TRUE(eventually([&] { return serial().contains(u"all\n"_s); })) << serial().toStdString();
     key(KEY_A, QEvent::KeyPress);
     pass(150);
     standStill([&] { key(KEY_A, QEvent::KeyRelease); });
-    pass(3000); // a guest repeats what is held, here some eighty times
-    for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) key(KEY_ENTER, type);
-    const QRegularExpression typed(u"9+a{1,30}\\]"_s); // a busy host tells it late
-    EXPECT_TRUE(eventually([&] { return serial().contains(typed); })) << serial().toStdString();
+    EXPECT_TRUE(eventually([&] { return serial().contains(u"silence"_s); })) << serial().toStdString();
 
     const auto frame = await(consoles.captureDisplayFrame(id, 400, 1));
     ASSERT_TRUE(frame);

@@ -260,7 +260,7 @@ TEST(Drives, AMarkedMachineStartsOnceItsDriveIsThere) {
     ASSERT_TRUE(QDir().rename(web.bundlePath + "-away", web.bundlePath));
     const SmallDrive comes(1);
     if (!comes) GTEST_SKIP() << "only root can mount one";
-    EXPECT_TRUE(eventually([&] { return studio->status(web.id).state == VMRunState::running; }, 30))
+    EXPECT_TRUE(eventually([&] { return studio->status(web.id).state == VMRunState::running; }))
         << qPrintable(studio.error());
     await(studio->forceStop(web.id));
 }
@@ -275,7 +275,7 @@ TEST(Drives, AMarkedMachineStartsOnceItsDriveCanTellOfIt) {
     ASSERT_TRUE(eventually([&] { return !studio.error().isEmpty(); }));
     const VMMachineSpec web = studio.machine();
     ASSERT_TRUE(QFile::remove(web.bundlePath) && QDir().rename(web.bundlePath + "-away", web.bundlePath));
-    EXPECT_TRUE(eventually([&] { return studio->status(web.id).state == VMRunState::running; }, 40))
+    EXPECT_TRUE(eventually([&] { return studio->status(web.id).state == VMRunState::running; }))
         << qPrintable(studio.error());
     await(studio->forceStop(web.id));
 }
@@ -291,7 +291,7 @@ TEST(Drives, OneThatNeverAnswersHoldsUpNoMarkedMachineOfAnother) {
             if (&machine != &state.machines.last()) machine.bundlePath = drive->path() + '/' + machine.name;
         }
     });
-    EXPECT_TRUE(eventually([&] { return studio->status(studio.id(3)).state == VMRunState::running; }, 60));
+    EXPECT_TRUE(eventually([&] { return studio->status(studio.id(3)).state == VMRunState::running; }));
     drive.reset(); // whoever still waits for it can end
     await(studio->forceStop(studio.id(3)));
 }

@@ -22,7 +22,7 @@ TEST(EmulatedMachine, StartsAnswersPausesAndEndsWithTheStudio) {
     const auto answers = [&](const QString& line, const QString& answer) {
         studio->clearSerialOutput(id);
         studio->sendSerialLine(id, line);
-        return eventually([&] { return console().contains(answer); }, 60);
+        return eventually([&] { return console().contains(answer); });
     };
 
     studio.request(studio->action(VMMachineAction::start, id).run());
@@ -32,7 +32,7 @@ TEST(EmulatedMachine, StartsAnswersPausesAndEndsWithTheStudio) {
     EXPECT_TRUE(answers("echo $((6 * 7))", "42")) << qPrintable(console());
     EXPECT_TRUE(answers("echo wa''iting; cat", "waiting")) << qPrintable(console());
     studio->sendSerialCtrlC(id);
-    EXPECT_TRUE(eventually([&] { return console().contains("^C"); }, 60)) << qPrintable(console());
+    EXPECT_TRUE(eventually([&] { return console().contains("^C"); })) << qPrintable(console());
     studio->sendSerialLine(id, "\x04"); // this guest's programs go on until their input ends
     EXPECT_TRUE(answers("echo go''es on", "goes on")) << qPrintable(console());
 
@@ -79,7 +79,7 @@ TEST(EmulatedMachine, SharesTheClipboardOnlyWithWhoWorksInItsWindow) {
         return runCommand("xdotool", {"search", "--sync", "--onlyvisible", "--name", "QEMU", command}).ok;
     };
     EXPECT_TRUE(window("windowfocus"));
-    EXPECT_TRUE(eventually([&] { return copyInGuest("wanted") == "wanted"; }, 20));
+    EXPECT_TRUE(eventually([&] { return copyInGuest("wanted") == "wanted"; }));
     EXPECT_TRUE(window("windowunmap"));
     EXPECT_EQ(copyInGuest("late"), "late");
     studio.desktop.setClipboardText("the host's", false);

@@ -72,7 +72,7 @@ TEST(Guest, ThatIsSilentKeepsNoOtherFromBeingPausedForMemory) {
     const auto ended = qScopeGuard([] { memoryFigures = nullptr; });
     EXPECT_FALSE(eventually([&] { return studio->status(studio.id(1)).state == VMRunState::paused; }, 5));
     left(90); // it was another one that took it
-    EXPECT_TRUE(eventually([&] { return studio->status(studio.id(1)).state == VMRunState::paused; }, 10));
+    EXPECT_TRUE(eventually([&] { return studio->status(studio.id(1)).state == VMRunState::paused; }));
     EXPECT_EQ(studio->status(studio.id()).state, VMRunState::running);
 }
 
@@ -83,10 +83,10 @@ TEST(Guest, ThatIsSilentKeepsNoOtherOutOfTheSSHConfiguration) {
     });
     const auto starts = [&](int i) {
         studio.request(studio->startMachine(studio.id(i)));
-        return eventually([&] { return studio->status(studio.id(i)).guestIPAddress.has_value(); }, 120);
+        return eventually([&] { return studio->status(studio.id(i)).guestIPAddress.has_value(); });
     };
     const auto hasEntry = [&](const char* name) {
-        return eventually([&] { return studio->guests().syncedSSHAliases->contains(QLatin1String(name)); }, 20);
+        return eventually([&] { return studio->guests().syncedSSHAliases->contains(QLatin1String(name)); });
     };
     ASSERT_TRUE(starts(0)) << qPrintable(studio.error());
     ASSERT_TRUE(signalQEMU(SIGSTOP)); // before anybody has asked for the way to its SSH server
@@ -111,7 +111,7 @@ TEST(Guest, ThatIsSilentKeepsNoOtherFromComingToRest) {
         ASSERT_TRUE(signalQEMU(SIGSTOP));
         ASSERT_TRUE(studio.request(studio->startMachine(studio.id(1)))) << qPrintable(studio.error());
         Operation all = rest();
-        EXPECT_TRUE(eventually([&] { return isDown(1); }, 20));
+        EXPECT_TRUE(eventually([&] { return isDown(1); }));
         ASSERT_TRUE(signalQEMU(SIGCONT));
         EXPECT_TRUE(studio.request(std::move(all))) << qPrintable(studio.error()); // it was only slow
         EXPECT_TRUE(isDown(0));
@@ -132,7 +132,7 @@ TEST(Guest, ThatStandsStillForAFullDriveCanBeForcedOffByWhoQuits) {
     ASSERT_TRUE(eventually([&] { return studio->status(full).guestIPAddress.has_value(); }, 240));
     ASSERT_TRUE(guest.answers(full));
     guest.run(full, "sudo setsid -f dd if=/dev/urandom of=/fill bs=1M count=300 conv=fsync >/dev/null 2>&1");
-    ASSERT_TRUE(eventually([&] { return studio->status(full).state == VMRunState::paused; }, 60));
+    ASSERT_TRUE(eventually([&] { return studio->status(full).state == VMRunState::paused; }));
     studio.desktop.buttons = {"Force Off"};
     await(studio->shutdownAllForTermination(true, true));
     EXPECT_EQ(studio.desktop.alerts.size(), 1);
@@ -149,7 +149,7 @@ TEST(Guest, StartsByItselfIsFoundAndWaitsForTheNextLaunch) {
     const QUuid tiny = studio.id(1);
     const auto state = [&] { return studio->status(tiny).state; };
     const auto says = [&](const QString& text) {
-        return eventually([&] { return studio->serialBuffers.value(tiny).contains(text); }, 120);
+        return eventually([&] { return studio->serialBuffers.value(tiny).contains(text); });
     };
     ASSERT_TRUE(says("Ready at")) << qPrintable(studio.error());
     EXPECT_EQ(state(), VMRunState::running);
@@ -195,7 +195,7 @@ TEST(Guest, StartsByItselfIsFoundAndWaitsForTheNextLaunch) {
 struct InItsOldShutdown : testing::Test {
     void restart(bool startsByItself) {
         studio.request(studio->startMachine(tiny));
-        ASSERT_TRUE(eventually([&] { return studio->serialBuffers.value(tiny).contains("Ready at"); }, 120));
+        ASSERT_TRUE(eventually([&] { return studio->serialBuffers.value(tiny).contains("Ready at"); }));
         await(studio->shutdownAllForTermination(false));
         ASSERT_EQ(studio->status(tiny).state, VMRunState::hibernated) << qPrintable(studio.error());
         studio->updateMachine(tiny, [=](VMMachineSpec& machine) { machine.autoStartOnAppLaunch = startsByItself; });
@@ -211,10 +211,10 @@ struct InItsOldShutdown : testing::Test {
 
 TEST_F(InItsOldShutdown, AMachineThatStartsByItselfIsUpAgainAfterIt) {
     restart(true);
-    ASSERT_TRUE(eventually(isUp, 60)) << qPrintable(studio.error());
+    ASSERT_TRUE(eventually(isUp)) << qPrintable(studio.error());
     studio->sendSerialLine(tiny, "poweroff -f");
-    ASSERT_TRUE(eventually([&] { return !isUp(); }, 60));
-    EXPECT_TRUE(eventually(isUp, 60));
+    ASSERT_TRUE(eventually([&] { return !isUp(); }));
+    EXPECT_TRUE(eventually(isUp));
 }
 
 TEST_F(InItsOldShutdown, AMachineThatIsForcedOffAsItComesUpStaysOff) {

@@ -221,7 +221,7 @@ TEST(IntoTheGuest, SharedFoldersAreThereAgainAfterAHibernation) {
     const QString mount = std::ranges::find(recipes, "mount-share", &VMGuestRecipe::id)->command;
     ASSERT_TRUE(studio.request(studio->startMachine(id))) << qPrintable(studio.error());
     output("sudo modprobe virtiofs");
-    ASSERT_TRUE(eventually([&] { return output(mount).endsWith(" doc"); }, 120));
+    ASSERT_TRUE(eventually([&] { return output(mount).endsWith(" doc"); }));
     output("sudo mkdir -p '/srv/my docs' && sudo mount --bind /mnt/VexoShare/doc '/srv/my docs' && "
            "sudo mount -o remount,bind,ro '/srv/my docs'");
 
@@ -231,14 +231,13 @@ TEST(IntoTheGuest, SharedFoldersAreThereAgainAfterAHibernation) {
     EXPECT_FALSE(studio.request(studio->hibernateMachine(id)));
     ASSERT_TRUE(QDir(memory).removeRecursively());
     studio.forgetNews();
-    EXPECT_TRUE(eventually([&] { return output("ls /mnt/VexoShare") == "doc"; }, 60));
+    EXPECT_TRUE(eventually([&] { return output("ls /mnt/VexoShare") == "doc"; }));
 
     ASSERT_TRUE(studio.request(studio->hibernateMachine(id))) << qPrintable(studio.error());
     ASSERT_TRUE(studio.request(studio->startMachine(id))) << qPrintable(studio.error());
-    EXPECT_TRUE(eventually([&] { return output("ls /mnt/VexoShare") == "doc"; }, 120));
+    EXPECT_TRUE(eventually([&] { return output("ls /mnt/VexoShare") == "doc"; }));
     EXPECT_TRUE(eventually(
-        [&] { return output("findmnt -no FSROOT,VFS-OPTIONS '/srv/my docs'").simplified() == "/doc ro,relatime"; },
-        120));
+        [&] { return output("findmnt -no FSROOT,VFS-OPTIONS '/srv/my docs'").simplified() == "/doc ro,relatime"; }));
     EXPECT_EQ(studio.error(), "");
 
     // By hand, where the studio can't log in. It may be hibernated again before that.
@@ -275,8 +274,7 @@ TEST(IntoTheGuest, APartitionThatDoesNotGrowWithItsDiskIsToldOfUntilItDoes) {
         const auto ours = std::ranges::find_if(all, [](const VMNews& line) { return line.action.has_value(); });
         return ours == all.end() ? VMNews() : *ours;
     };
-    ASSERT_TRUE(eventually([&] { return news().text.contains("Permission denied"); }, 120))
-        << qPrintable(studio.error());
+    ASSERT_TRUE(eventually([&] { return news().text.contains("Permission denied"); })) << qPrintable(studio.error());
     EXPECT_FALSE(studio.machine().pendingAutoGrowPartition) << "its owner may do it, and is told once";
 
     studio->updateMachine(id, [](VMMachineSpec& machine) { machine.sshUsername = SshGuest::user; });
@@ -284,12 +282,12 @@ TEST(IntoTheGuest, APartitionThatDoesNotGrowWithItsDiskIsToldOfUntilItDoes) {
                           "sudo sfdisk -q --relocate gpt-bak-std --no-reread --force /dev/vda;"
                           "echo ,1G | sudo sfdisk -q --append --no-reread --force /dev/vda; sudo partx -u /dev/vda");
     news().action->run();
-    EXPECT_TRUE(eventually([&] { return studio.error().contains("GB of /dev/vda are in no partition"); }, 60))
+    EXPECT_TRUE(eventually([&] { return studio.error().contains("GB of /dev/vda are in no partition"); }))
         << qPrintable(studio.error());
     EXPECT_TRUE(studio.desktop.clipboard.contains("growpart"));
     SshGuest::amd64().run(id, "sudo sfdisk -q --delete --no-reread --force /dev/vda 3; sudo partx -d --nr 3 /dev/vda");
     news().action->run();
-    EXPECT_TRUE(eventually([&] { return news().text.isEmpty(); }, 60)) << qPrintable(studio.error());
+    EXPECT_TRUE(eventually([&] { return news().text.isEmpty(); })) << qPrintable(studio.error());
     studio.request(studio->forceStop(id));
 }
 
@@ -315,7 +313,7 @@ TEST(IntoTheGuest, AFolderIsSharedOnceItsDriveIsBackAndTheClockIsRightAfterAPaus
     Files::replace(photos + "/beach.jpg", "sand");
     // The device comes with the first folder.
     const QString mountAndList = "mountpoint -q /mnt || sudo mount -t virtiofs VexoShare /mnt; ls /mnt/Photos";
-    EXPECT_TRUE(eventually([&] { return output(mountAndList) == "beach.jpg"; }, 60));
+    EXPECT_TRUE(eventually([&] { return output(mountAndList) == "beach.jpg"; }));
     EXPECT_TRUE(eventually([&] { return !studio.error().contains(photos); })) << "it is no longer missing";
 
     output("sudo date -s @1000000000");
@@ -323,11 +321,10 @@ TEST(IntoTheGuest, AFolderIsSharedOnceItsDriveIsBackAndTheClockIsRightAfterAPaus
         return qAbs(QDateTime::currentSecsSinceEpoch() - output("date +%s").toLongLong()) < 10;
     };
     studio->events.guestHasResumed.post(id);
-    EXPECT_TRUE(eventually(isRight, 60));
+    EXPECT_TRUE(eventually(isRight));
     studio->updateMachine(id, [](VMMachineSpec& machine) { machine.sshUsername = "stranger"; });
     studio->events.guestHasResumed.post(id);
-    EXPECT_TRUE(eventually([&] { return studio.status().contains("clock of 'web'"); }, 60))
-        << qPrintable(studio.status());
+    EXPECT_TRUE(eventually([&] { return studio.status().contains("clock of 'web'"); })) << qPrintable(studio.status());
     studio.request(studio->forceStop(id));
 }
 

@@ -57,7 +57,7 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     });
     const auto state = [&] { return studio->status(id).state; };
     const auto says = [&](const QString& text) {
-        const bool said = eventually([&] { return studio->serialBuffers.value(id).contains(text); }, 120);
+        const bool said = eventually([&] { return studio->serialBuffers.value(id).contains(text); });
         if (!said) ADD_FAILURE() << qPrintable(studio.error() + studio->serialBuffers.value(id));
         return said;
     };

@@ -52,7 +52,7 @@ struct OverlappingRequests : testing::Test {
 
     VMRunState state() const { return studio->status(id).state; }
     bool says(const QString& text) const {
-        const bool said = eventually([&] { return studio->serialBuffers.value(id).contains(text); }, 120);
+        const bool said = eventually([&] { return studio->serialBuffers.value(id).contains(text); });
         if (!said) ADD_FAILURE() << qPrintable(studio.error() + studio->serialBuffers.value(id));
         return said;
     }
@@ -120,7 +120,7 @@ TEST_F(OverlappingRequests, QuittingDuringAResume) {
         const VMMachineSpec machine = *studio->machine(id);
         ASSERT_TRUE(machine.hasHibernatedState());
         auto start = Platform::Failure::of(studio->requested(resume.begin(*studio.studio, id)));
-        ASSERT_TRUE(eventually([&] { return !machine.hasHibernatedState(); }, 60));
+        ASSERT_TRUE(eventually([&] { return !machine.hasHibernatedState(); }));
         QElapsedTimer timer;
         timer.start();
         eventually([&] { return timer.elapsed() >= delay; });

@@ -524,9 +524,9 @@ TEST_F(Plugins, WithARealGuestOfAHostileName) {
     EXPECT_EQ(run(3), " 27 00 ff 0a\n");
     EXPECT_EQ(run(4), "the key is ••••••••\n");
     studio->request(plugins.runGuestAction("mine", manifest.guestActions.last(), studio.id()));
-    EXPECT_TRUE(eventually([&] { return plugins.latestLine("mine", studio.id()) == "••••••••"; }, 60));
+    EXPECT_TRUE(eventually([&] { return plugins.latestLine("mine", studio.id()) == "••••••••"; }));
     SshGuest::arm64().run(studio.id(), "touch go");
-    EXPECT_TRUE(eventually([&] { return plugins.latestLine("mine", studio.id()).isEmpty(); }, 60));
+    EXPECT_TRUE(eventually([&] { return plugins.latestLine("mine", studio.id()).isEmpty(); }));
     EXPECT_EQ(plugins.runningPlugins().size(), 1);
     EXPECT_EQ(QString::fromUtf8(Files::read(root + "/mine/name")), name);
     EXPECT_FALSE(QFile::exists(root + "/mine/pwned"));

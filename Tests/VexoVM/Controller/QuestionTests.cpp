@@ -53,7 +53,7 @@ TEST(Questions, ALaunchGoesOnWithTheNextMachine) {
     QStringList started;
     const auto starts = studio->events.machineWillStart.subscribe(
         [&](const VMMachineSpec& machine, Asker) { started << machine.name; });
-    EXPECT_TRUE(eventually([&] { return started.contains("web"); }, 30));
+    EXPECT_TRUE(eventually([&] { return started.contains("web"); }));
     EXPECT_FALSE(started.contains("stranger"));
     EXPECT_TRUE(studio.desktop.alerts.isEmpty());
     const auto says = [&](const QString& text) {

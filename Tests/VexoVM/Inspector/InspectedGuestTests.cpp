@@ -60,7 +60,7 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
         screen.click("Send");
     };
     const auto hasWritten = [&](const QString& text) {
-        return eventually([&] { return inspector->serialBuffers.value(id).contains(text); }, 120);
+        return eventually([&] { return inspector->serialBuffers.value(id).contains(text); });
     };
     send("sh -c 'echo asleep$((1+1)); exec sleep 9999'");
     ASSERT_TRUE(hasWritten("asleep2"));
@@ -70,24 +70,24 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
 
     inspector.open(guestExec);
     screen.click("Verify Nested KVM");
-    ASSERT_TRUE(eventually([&] { return !inspector->guests().guestExecLogs.value(id).isEmpty(); }, 120));
+    ASSERT_TRUE(eventually([&] { return !inspector->guests().guestExecLogs.value(id).isEmpty(); }));
     screen.settle();
     EXPECT_TRUE(screen.shows(guest.run(id, inspector->guests().guestExecLogs.value(id).first().command).output));
 
     screen.type("Enter shell command to execute inside guest…", "while echo tick; do sleep 1; touch ticked; done");
     screen.click("Execute");
-    ASSERT_TRUE(eventually([&] { return inGuest("ls ticked") == "ticked"; }, 120));
+    ASSERT_TRUE(eventually([&] { return inGuest("ls ticked") == "ticked"; }));
     screen.click("Stop");
     ASSERT_TRUE(eventually([&] { return inspector->guests().runningCommands.value(id) == 0; }));
     const VMGuestExecResult stopped = inspector->guests().guestExecLogs.value(id).first();
     EXPECT_TRUE(stopped.wasStopped && stopped.standardOutput.startsWith("tick\n"));
-    EXPECT_TRUE(eventually([&] { return inGuest("pgrep -cf 'echo tic[k]'") == "0"; }, 120));
+    EXPECT_TRUE(eventually([&] { return inGuest("pgrep -cf 'echo tic[k]'") == "0"; }));
 
     guest.run(id, "sudo modprobe virtio_balloon"); // the light guest loads no driver by itself
     inspector.open(computeAndBoot);
     ASSERT_TRUE(inspector.answers("Reclaim 50% RAM to Host", "1024 MB"));
     EXPECT_TRUE(screen.shows("Balloon RAM: 1024 / 2048 MB"));
-    EXPECT_TRUE(eventually([&] { return availableMB() < 1024; }, 120));
+    EXPECT_TRUE(eventually([&] { return availableMB() < 1024; }));
     const HostUSBDeviceInfo drive{.name = "Stick", .mountedVolumePath = inspector.studio.folder.filePath("App")};
     ASSERT_TRUE(inspector.studio.request(inspector->shareUSBVolumeLive(drive, id)));
     EXPECT_TRUE(inspector.studio.status().contains("live into")) << inspector.studio.status().toStdString();

@@ -131,15 +131,15 @@ TEST(Phones, DriveARealGuest) {
     ASSERT_TRUE(eventually([&] { return studio->status(studio.id()).isLive(); }, 300));
     await(studio->guests().runInGuest(studio.id(), {.text = "true", .patience = 300s}), 400s);
     const auto early = [&] { return SshGuest::arm64().run(studio.id(), "cat ~/*/early.txt").output; };
-    EXPECT_TRUE(eventually([&] { return early() == "sent while it boots"; }, 120));
+    EXPECT_TRUE(eventually([&] { return early() == "sent while it boots"; }));
     EXPECT_EQ(studio.act("startHeadless"), "200 'Box' is already running.");
     EXPECT_EQ(*studio->selectedSection, VMStudioSection::dashboard) << "Somebody may be at work there.";
 
     EXPECT_THAT(studio.post("serial", R"json({"line":"echo serial-$((6*7))"})json"), StartsWith("200 "));
-    EXPECT_TRUE(eventually([&] { return consoleShows("serial-42"); }, 120));
+    EXPECT_TRUE(eventually([&] { return consoleShows("serial-42"); }));
     EXPECT_THAT(studio.post("drop?name=note.txt", "from the phone"), StartsWith("200 "));
     EXPECT_THAT(studio.post("exec", R"({"command":"cat ~/*/note.txt"})"), StartsWith("200 "));
-    EXPECT_TRUE(eventually([&] { return consoleShows(R"("output":"from the phone")"); }, 120));
+    EXPECT_TRUE(eventually([&] { return consoleShows(R"("output":"from the phone")"); }));
     EXPECT_THAT(studio.act("reclaimRAM"), StartsWith("200 "));
     EXPECT_THAT(studio.act("forceStop"), StartsWith("200 "));
     EXPECT_TRUE(eventually([&] { return studio->status(studio.id()).state == VMRunState::stopped; }));

@@ -93,7 +93,7 @@ static void putOn(const SmallDrive& drive, VMMachineSpec& machine) {
 static bool starts(VMStudioViewModel& model) {
     const VMMachineSpec machine = model.machines->first();
     Platform::spawn(model.runtimeController.start(machine, {.headless = true}));
-    return eventually([&] { return model.status(machine.id).state == running; }, 60);
+    return eventually([&] { return model.status(machine.id).state == running; });
 }
 
 TEST(Quitting, SaysBeforehandWhoseMemoryFindsNoRoom) {
@@ -136,7 +136,7 @@ TEST(Quitting, ADownloadLeavesItsRoomToAGuestsMemory) {
     ASSERT_TRUE(eventually([&] { return !application.desktop.alerts.isEmpty(); }));
     EXPECT_FALSE(application.desktop.alerts[0].information.contains("can't be hibernated"));
     application.quit(Asker::logout);
-    EXPECT_TRUE(eventually([&] { return application.app->quitting().isOver(); }, 60));
+    EXPECT_TRUE(eventually([&] { return application.app->quitting().isOver(); }));
     EXPECT_EQ(application.desktop.notifications, QStringList());
     EXPECT_TRUE(model.machines->first().hasHibernatedState());
 }

@@ -106,7 +106,7 @@ TEST(SmartGuard, ASilentGuestKeepsNoOtherWaiting) {
     const auto copies = [&] {
         return QDir(studio.machine().snapshotsDirectory()).entryList({"*disk.img*"}, QDir::Files | QDir::Hidden);
     };
-    EXPECT_TRUE(eventually([&] { return studio.machine().snapshots.size() == 1 && copies().size() == 1; }, 60))
+    EXPECT_TRUE(eventually([&] { return studio.machine().snapshots.size() == 1 && copies().size() == 1; }))
         << qPrintable(copies().join(' '));
 }
 

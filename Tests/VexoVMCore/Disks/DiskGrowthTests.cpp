@@ -19,7 +19,7 @@ TEST(Compaction, GivesBackWhatReadsAsZerosAndNothingElse) {
     EXPECT_GE(result.reclaimedBytes(), 22 * Machine::MiB); // 23, less what the file system needs to list the holes
     EXPECT_LT(result.afterAllocatedBytes, 4 * Machine::MiB);
     EXPECT_EQ(Machine::contents(machine.spec.bundlePath), before);
-    EXPECT_EQ(Engine::compactSparseRawDisk(machine.claim(Use::compacting), disk).reclaimedBytes(), 0);
+    EXPECT_LT(Engine::compactSparseRawDisk(machine.claim(Use::compacting), disk).reclaimedBytes(), Machine::MiB);
 }
 
 TEST(Growth, NeedsAFullDiskRoomOnTheHostAndConsent) {

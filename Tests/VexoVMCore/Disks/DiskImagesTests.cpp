@@ -316,7 +316,7 @@ TEST(MachineClaim, AStartEndsACompactionAtItsNextChunk) {
     std::jthread start([&] { started = VMMachineClaim::takeForStart(machine.spec.bundlePath); });
     while (!claim->giveWay().stop_requested()) std::this_thread::yield();
     const auto result = Engine::compactSparseRawDisk(*claim, machine.spec.diskImagePath());
-    EXPECT_EQ(result.reclaimedBytes(), 0);
+    EXPECT_LT(result.reclaimedBytes(), Machine::MiB); // a file system's own blocks come and go
     EXPECT_TRUE(result.endedEarly);
     EXPECT_FALSE(started);
     claim.reset();

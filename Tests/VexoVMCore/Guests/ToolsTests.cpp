@@ -117,7 +117,7 @@ TEST_F(Tools, WhatIsAddedWhileAFolderIsSentGoesAgain) {
     const auto agent = startAgent();
     shell("until [ -e uploads ]; do sleep 0.1; done; mv old home/Desktop/To*/Photos;"
           "echo new > home/Desktop/To*/Photos/1");
-    ASSERT_TRUE(eventually([&] { return received.size() == 2; }, 60));
+    ASSERT_TRUE(eventually([&] { return received.size() == 2; }));
     EXPECT_EQ(shell("cd " + inbox + "; cat Photos/1 Photos/album/2 Photos-1/old/2023/3 Photos-1/1; ls Photos-1"),
               "1\n2\n3\nnew\n1\nold");
     ASSERT_TRUE(eventually([&] { return !QFile::exists(root.filePath("home/Desktop/To Host/Photos")); }));
@@ -133,7 +133,7 @@ TEST_F(Tools, WhatTheGuestHasNoRoomForIsToldOnceAndFillsNothing) {
           drive.path() + "/Desktop/To Host/Photos/1.raw'");
     const auto agent = startAgent(drive.path());
     await(bridge.enqueueFiles({root.filePath("film/film.mkv"), root.filePath("film")}, vmID, name));
-    ASSERT_TRUE(eventually([&] { return refused.size() == 2 && stayed.size() == 1; }, 30));
+    ASSERT_TRUE(eventually([&] { return refused.size() == 2 && stayed.size() == 1; }));
     EXPECT_EQ(refused, (QStringList{"film.mkv: No space left on device", "film.zip: No space left on device"}));
     EXPECT_EQ(stayed, QStringList{"Photos: No space left on device"});
     EXPECT_TRUE(bridge.pendingItems(vmID).isEmpty());
@@ -145,7 +145,7 @@ TEST_F(Tools, WhatTheGuestHasNoRoomForIsToldOnceAndFillsNothing) {
 TEST_F(Tools, WhatTheHostCantKeepIsToldOnceAndNotSentForEver) {
     shell("touch downloads; mkdir -p 'home/Desktop/To Host'; echo x > 'home/Desktop/To Host/poem.txt'");
     const auto agent = startAgent();
-    ASSERT_TRUE(eventually([&] { return !stayed.isEmpty(); }, 30));
+    ASSERT_TRUE(eventually([&] { return !stayed.isEmpty(); }));
     shell("sleep 6");
     EXPECT_EQ(shell("wc -l < uploads"), "1");
     EXPECT_TRUE(stayed[0].startsWith("poem.txt: ")) << qPrintable(stayed[0]);

@@ -71,7 +71,7 @@ struct Runtime {
         return states;
     }
     bool shows(const QString& text) {
-        const bool shown = eventually([&] { return controller.serialOutput(id).contains(text); }, 120);
+        const bool shown = eventually([&] { return controller.serialOutput(id).contains(text); });
         if (!shown) ADD_FAILURE() << controller.serialOutput(id).toStdString();
         return shown;
     }
@@ -382,7 +382,7 @@ TEST(BurnerRun, leavesTheMachineAsItWas) {
     await(runtime.controller.start(machine.spec, {.burner = true}));
     const QString disk = runtime.controller.virtualMachine(runtime.id)->configuration().disks[0].source;
     for (const QString& written : {disk, QFileInfo(disk).path() + u"/network-disk-0.qcow2"_s})
-        EXPECT_TRUE(eventually([&] { return contents(written).contains(QByteArray("b\0u\0r\0n\0t", 9)); }, 30))
+        EXPECT_TRUE(eventually([&] { return contents(written).contains(QByteArray("b\0u\0r\0n\0t", 9)); }))
             << written.toStdString();
     machine.spec.sharedFolders = {{.hostPath = machine.folder.path()}};
     await(runtime.controller.hotSyncSharedFolders(machine.spec));
@@ -459,9 +459,9 @@ TEST(Quitting, savesWhatThereIsRoomFor) {
     }
     const QUuid larger = machines[0].spec.id, smaller = machines[1].spec.id;
     for (const Machine& machine : machines)
-        ASSERT_TRUE(eventually([&] { return controller.serialOutput(machine.spec.id).contains(u"Ready at"_s); }, 120));
+        ASSERT_TRUE(eventually([&] { return controller.serialOutput(machine.spec.id).contains(u"Ready at"_s); }));
     controller.sendSerialLine(larger, u"dd if=/dev/urandom of=/fill bs=1M count=100; echo fil''led"_s);
-    ASSERT_TRUE(eventually([&] { return controller.serialOutput(larger).contains(u"filled"_s); }, 120));
+    ASSERT_TRUE(eventually([&] { return controller.serialOutput(larger).contains(u"filled"_s); }));
     const auto taken = [&](const QUuid& id) { return controller.virtualMachine(id)->memoryTaken(); };
     const auto leave = [&](qint64 bytes) {
         const QByteArray size = "size=" + QByteArray::number(bytes + (16 << 20)); // the disks are there too

@@ -106,7 +106,7 @@ TEST(RunningMachine, isPausedWhenItsDiskFails) {
     ASSERT_TRUE(eventually([&] { return !address.isEmpty(); }, 240) && guest.answers(machine.id));
     remote.reset();
     guest.run(machine.id, "sudo setsid -f dd if=/dev/zero of=/dev/vdb bs=64k count=1 conv=fsync >/dev/null 2>&1");
-    EXPECT_TRUE(eventually([&] { return last.state == VMRunState::paused; }, 90));
+    EXPECT_TRUE(eventually([&] { return last.state == VMRunState::paused; }));
     EXPECT_TRUE(last.lastErrorMessage.value_or(QString()).contains(u"takes nothing more"));
     await(controller.forceStop(machine.id));
 }
@@ -137,7 +137,7 @@ TEST(RunningMachine, isPausedBeforeTheDriveOfAnNVMeDiskIsFull) {
     guest.run(machine.id,
               "sudo modprobe nvme; until [ -e /dev/nvme0n1 ]; do sleep 1; done; sudo setsid -f sh -c 'dd "
               "if=/dev/urandom of=/dev/nvme0n1 bs=1M count=300 oflag=direct; echo $? >/result' >/dev/null 2>&1");
-    ASSERT_TRUE(eventually([&] { return running.canResume(); }, 90));
+    ASSERT_TRUE(eventually([&] { return running.canResume(); }));
     EXPECT_TRUE(running.driveError().has_value());
     ASSERT_EQ(::mount("small", qPrintable(drive.path()), nullptr, MS_REMOUNT, "size=900m"), 0); // somebody makes room
     await(running.resume());

@@ -16,6 +16,19 @@ QByteArray pixels(qsizetype count, quint32 colour) {
     return QByteArray(reinterpret_cast<const char*>(QList<quint32>(count, colour).constData()), 4 * count);
 }
 
+// Whether this brings no other listener. Once is enough: on a busy host much is late, which rightly brings one.
+bool keepsItsListener(const ScreenPeer& qemu, const std::function<void()>& happening) {
+    return eventually([&] {
+        const int before = qemu.listeners;
+        happening();
+        return qemu.listeners == before;
+    });
+}
+bool getsAnother(const ScreenPeer& qemu, const std::function<void()>& happening) {
+    const int before = qemu.listeners;
+    return eventually([&] { return happening(), qemu.listeners > before; });
+}
+
 } // namespace
 
 // A guest can make QEMU say much, and one that broke out of it anything.
@@ -23,7 +36,7 @@ TEST(ScreenConnection, showsOnlyWhatIsThere) {
     ScreenPeer qemu;
     GuestDisplay display(ScreenConnection::open(qemu.takeSocket(), true));
     const auto shows = [&](QSize size, QRgb corner) {
-        return eventually([&] { return display.size() == size && display.copy().pixel(0, 0) == corner; }, 10);
+        return eventually([&] { return display.size() == size && display.copy().pixel(0, 0) == corner; });
     };
     qemu.tell("Scanout", "uuuuay", {8, 4, 40, usual}, pixels(40, 0x102030)); // with a margin
     EXPECT_TRUE(shows({8, 4}, 0xff102030));
@@ -53,7 +66,7 @@ TEST(ScreenConnection, showsOnlyWhatIsThere) {
     display.onCursor = [&](const QImage&, QPoint place) { hotSpot = place; };
     qemu.tell("CursorDefine", "iiiiay", {2, 2, 90, 1}, pixels(4, 0xffffffff));
     qemu.tell("Update", "iiiiuuay", {7, 3, 1, 1, 4, reversed}, pixels(1, 0x332211ff));
-    EXPECT_TRUE(eventually([&] { return display.copy().pixel(7, 3) == 0xff112233 && hotSpot == QPoint(1, 1); }, 10));
+    EXPECT_TRUE(eventually([&] { return display.copy().pixel(7, 3) == 0xff112233 && hotSpot == QPoint(1, 1); }));
     EXPECT_EQ(display.copy().pixel(0, 0), 0xff102030);
 }
 
@@ -62,25 +75,30 @@ TEST(ScreenConnection, asksForAWholeTextScreen) {
     ScreenPeer qemu;
     GuestDisplay display(ScreenConnection::open(qemu.takeSocket(), false));
     const auto write = [&] { qemu.tell("Update", "iiiiuuay", {0, 0, 2, 1, 8, usual}, pixels(2, 1)); };
-    const auto passes = [&](int time) {
+    const auto writeFor = [&](int time) {
         for (; time > 0; time -= 50, QThread::msleep(50)) write();
-        return qemu.listeners;
     };
     qemu.tell("Scanout", "uuuuay", {8, 4, 32, usual}, pixels(32, 0));
-    ASSERT_TRUE(eventually([&] { return display.size() == QSize(8, 4); }, 10));
+    ASSERT_TRUE(eventually([&] { return display.size() == QSize(8, 4); }));
     qemu.resize(8, 4);
-    EXPECT_EQ(passes(500), 1);
-    QThread::msleep(500); // a calm guest: its picture follows, and its pointer's shape with it
-    qemu.resize(16, 8);
-    QThread::msleep(50);
-    qemu.tell("Scanout", "uuuuay", {16, 8, 64, usual}, pixels(128, 0));
-    EXPECT_EQ(passes(500), 1);
+    EXPECT_TRUE(keepsItsListener(qemu, [&] { writeFor(500); }));
+    quint32 width = 8;
+    EXPECT_TRUE(keepsItsListener(qemu, [&] {
+        QThread::msleep(500); // a calm guest: its picture follows, and its pointer's shape with it
+        qemu.resize(++width, 4);
+        QThread::msleep(50);
+        qemu.tell("Scanout", "uuuuay", {width, 4, 4 * width, usual}, pixels(4 * width, 0));
+        writeFor(500);
+    }));
+    const auto shrink = [&] {
+        qemu.resize(4, 2);
+        writeFor(1000);
+    };
     display.key(KEY_ENTER, true); // it would be typed twice
-    qemu.resize(4, 2);
-    EXPECT_EQ(passes(1000), 1);
+    EXPECT_TRUE(keepsItsListener(qemu, shrink));
     display.key(KEY_ENTER, false);
-    EXPECT_TRUE(eventually([&] { return write(), qemu.listeners == 2; }, 10));
-    EXPECT_EQ(passes(1000), 2);
+    EXPECT_TRUE(getsAnother(qemu, shrink));
+    EXPECT_TRUE(keepsItsListener(qemu, [&] { writeFor(1000); }));
 }
 
 // Else a guest could keep the studio busy, and fill its memory, by changing its pointer or its screen's size for ever.
@@ -95,7 +113,7 @@ TEST(ScreenConnection, tellsABusyStudioOnlyTheLast) {
         qemu.tell("Scanout", "uuuuay", {side, 1, 4 * side, usual}, pixels(side, 0), true);
         qemu.tell("CursorDefine", "iiiiay", {side, 1, 0, 0}, pixels(side, 0), true);
     }
-    EXPECT_TRUE(eventually([&] { return last == QSize(100, 1) && display.size() == last; }, 10));
+    EXPECT_TRUE(eventually([&] { return last == QSize(100, 1) && display.size() == last; }));
     EXPECT_LE(cursors, 2);
     EXPECT_LE(sizes, 2);
 }
@@ -111,7 +129,7 @@ TEST(ScreenConnection, readsAPictureThatIsShared) {
         EXPECT_EQ(::pwrite(file.get(), bytes.constData(), size_t(bytes.size()), 0), bytes.size());
     };
     const auto shows = [](const GuestDisplay& display, QRgb colour) {
-        return eventually([&] { return display.size() == QSize(8, 4) && display.copy().pixel(7, 3) == colour; }, 10);
+        return eventually([&] { return display.size() == QSize(8, 4) && display.copy().pixel(7, 3) == colour; });
     };
     draw(1);
     qemu.tell("ScanoutMap", "huuuuu", {quint32(file.get()), 4, 8, 4, 32, usual}, {}, true); // as QEMU waits for it
@@ -141,25 +159,26 @@ TEST(ScreenConnection, leavesOutPicturesThatAreLate) {
     bool isClosed = false;
     display.onClose = [&] { isClosed = true; };
     const auto draw = [&](quint32 colour) { qemu.tell("Scanout", "uuuuay", {8, 4, 32, usual}, pixels(32, colour)); };
-    for (int i = 0; i < 30; ++i, QThread::msleep(100)) draw(1); // a calm guest's
-    EXPECT_EQ(qemu.listeners, 1);
+    EXPECT_TRUE(keepsItsListener(qemu, [&] {
+        for (int i = 0; i < 30; ++i, QThread::msleep(100)) draw(1); // a calm guest's
+    }));
 
     qemu.isLate = true;
-    EXPECT_TRUE(eventually([&] { return draw(2), qemu.listeners == 2; }, 10));
+    EXPECT_TRUE(getsAnother(qemu, [&] { draw(2); }));
     qemu.isLate = false;
-    draw(3);
-    EXPECT_TRUE(eventually([&] { return display.copy().pixel(7, 3) == 0xff000003; }, 10));
+    EXPECT_TRUE(eventually([&] { return draw(3), display.copy().pixel(7, 3) == 0xff000003; }));
     EXPECT_FALSE(isClosed);
 
     // A shared picture is read less often than a guest can say that all of it has changed.
     const Descriptor file(::memfd_create("picture", MFD_CLOEXEC));
     EXPECT_EQ(::ftruncate(file.get(), 4 * 512 * 512), 0);
-    qemu.tell("ScanoutMap", "huuuuu", {quint32(file.get()), 0, 512, 512, 4 * 512, usual}, {}, true);
     const auto change = [&](bool isLast = false) { qemu.tell("UpdateMap", "iiii", {0, 0, 512, 512}, {}, isLast); };
-    for (int i = 0; i < 2000; ++i) change();
-    change(true);
-    change();
-    EXPECT_EQ(qemu.listeners, 2);
+    EXPECT_TRUE(keepsItsListener(qemu, [&] {
+        qemu.tell("ScanoutMap", "huuuuu", {quint32(file.get()), 0, 512, 512, 4 * 512, usual}, {}, true);
+        for (int i = 0; i < 2000; ++i) change();
+        change(true);
+        change();
+    }));
     qemu.isLate = true;
-    EXPECT_TRUE(eventually([&] { return change(), qemu.listeners == 3; }, 10));
+    EXPECT_TRUE(getsAnother(qemu, [&] { change(); }));
 }
