@@ -12,6 +12,7 @@
 #   TEST_USES ...    what only its tests and benchmarks link
 #   TEST_NEEDS ...   programs that its tests start
 #   TEST_SHARDS n    its tests take long: n processes share them out
+#   TEST_SECONDS n   the longest of these processes takes that long: they begin before others
 
 include(${CMAKE_CURRENT_LIST_DIR}/Programs.cmake)
 
@@ -26,7 +27,7 @@ function(vexo_add_layers)
 endfunction()
 
 function(vexo_library)
-    cmake_parse_arguments(arg "WIDGETS;MOC;STATIC" "TEST_SHARDS" "USES;LINKS;TEST_USES;TEST_NEEDS" ${ARGN})
+    cmake_parse_arguments(arg "WIDGETS;MOC;STATIC" "TEST_SECONDS;TEST_SHARDS" "USES;LINKS;TEST_USES;TEST_NEEDS" ${ARGN})
     cmake_path(RELATIVE_PATH CMAKE_CURRENT_SOURCE_DIR BASE_DIRECTORY ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE folder)
     string(REPLACE "/" "_" target ${folder})
     string(REPLACE "/" "::" alias ${folder})
@@ -52,7 +53,7 @@ function(vexo_library)
     target_link_libraries(${target} PUBLIC vexo_${kind}_flags ${arg_USES} ${arg_LINKS})
     target_precompile_headers(${target} REUSE_FROM vexo_${kind}_pch)
 
-    vexo_tests(${folder} ${kind} SHARDS ${arg_TEST_SHARDS} USES ${target} ${arg_TEST_USES} NEEDS ${arg_TEST_NEEDS})
+    vexo_tests(${folder} ${kind} SECONDS ${arg_TEST_SECONDS} SHARDS ${arg_TEST_SHARDS} USES ${target} ${arg_TEST_USES} NEEDS ${arg_TEST_NEEDS})
     vexo_benchmarks(${folder} ${kind} USES ${target} ${arg_TEST_USES})
     vexo_fuzzers(${folder} ${kind} ${target})
 endfunction()

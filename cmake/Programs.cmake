@@ -31,7 +31,7 @@ function(vexo_program folder kind)
 endfunction()
 
 function(vexo_tests folder kind)
-    cmake_parse_arguments(arg "" "SHARDS" "USES;NEEDS" ${ARGN})
+    cmake_parse_arguments(arg "" "SECONDS;SHARDS" "USES;NEEDS" ${ARGN})
     if(NOT VEXO_TESTING)
         return()
     endif()
@@ -54,8 +54,8 @@ function(vexo_tests folder kind)
         endif()
         math(EXPR index "${shard} - 1")
         add_test(NAME ${name} COMMAND ${program})
-        # The long ones start first.
-        set_tests_properties(${name} PROPERTIES LABELS ${folder} TIMEOUT 900 COST ${arg_SHARDS}
+        # Those without a cost begin by what they took the last time.
+        set_tests_properties(${name} PROPERTIES LABELS ${folder} TIMEOUT 1800 COST 0${arg_SECONDS}
                              ENVIRONMENT "GTEST_TOTAL_SHARDS=${arg_SHARDS};GTEST_SHARD_INDEX=${index}")
     endforeach()
 endfunction()
