@@ -110,6 +110,7 @@ TEST_F(CreationForm, EverySystemBeginsWithTheHostsOwnProcessorWhereItCan) {
     }
     form.selectGuestOS(windows);
     EXPECT_EQ(form.requestedMachine().storageBus, VMStorageBusType::sata) << "which Setup knows";
+    EXPECT_FALSE(form.requestedMachine().autoExpandDisk) << "its C: can't";
     form.attachInstallerPath("plain-debian.iso");
     EXPECT_EQ(form.requestedMachine().tags, (QStringList{"linux", "x86_64"}));
 }

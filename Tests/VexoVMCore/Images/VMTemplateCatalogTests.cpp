@@ -24,7 +24,7 @@ TEST(TemplateCatalog, EveryRowCanBeUsedAsItStands) {
         files += file;
         EXPECT_EQ(file.contains("arm64") || file.contains("aarch64"), item.architecture == VMArchitecture::arm64Native);
     }
-    EXPECT_EQ(ids.size(), 25);
+    EXPECT_EQ(ids.size(), VMTemplateCatalog::allTemplates().size());
 }
 
 TEST(TemplateCatalog, BeginsWithTheHostsOwnProcessor) {
@@ -34,7 +34,7 @@ TEST(TemplateCatalog, BeginsWithTheHostsOwnProcessor) {
             return item.architecture == VMHostFit::ownArchitecture(host);
         };
         const auto items = VMTemplateCatalog::templatesFor(host);
-        EXPECT_EQ(items.size(), 25);
+        EXPECT_EQ(items.size(), VMTemplateCatalog::allTemplates().size());
         EXPECT_TRUE(std::ranges::is_partitioned(items, isOwn) && isOwn(items.first()));
         for (const VMGuestOS os : Platform::allCases<VMGuestOS>())
             EXPECT_EQ(VMTemplateCatalog::usual(os, host).guestOS, os);

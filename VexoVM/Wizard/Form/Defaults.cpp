@@ -18,6 +18,8 @@ bool VMCreationFormState::hasOwnName() const {
 
 void VMCreationFormState::applyTemplate(const VMTemplateItem& item, bool overwriteName) {
     selectedTemplateID = item.id;
+    const bool isWindows = item.guestOS == VMGuestOS::windows; // whose C: would stay as it is
+    if (isWindows != (*guestOS == VMGuestOS::windows)) autoExpandDisk = !isWindows;
     guestOS = item.guestOS;
     architecture = item.architecture;
     bootMode = item.defaultBootMode.value_or(VMMachineSpec::forGuest(item.guestOS).bootMode);
@@ -25,7 +27,6 @@ void VMCreationFormState::applyTemplate(const VMTemplateItem& item, bool overwri
     if (overwriteName) name = item.name;
     setSizes({qMin(item.recommendedCPU, m_host->recommendedMaxCPUCount()),
               qMin(item.recommendedRAMGB, m_host->recommendedMaxMemoryGB()), item.recommendedDiskGB});
-    autoExpandDisk = item.guestOS != VMGuestOS::windows; // whose C: would stay as it is
     storageBus = item.preferredStorageBus.value_or(VMHostFit::usualStorageBus(item.guestOS, item.architecture));
     diskIOProfile = VMDiskIOProfile::balanced;
     setRosetta(item.supportsRosetta && item.architecture == VMArchitecture::arm64Native &&
