@@ -44,6 +44,12 @@ struct PromisedRoom::Drive {
     std::optional<qint64> left(int descriptor) const; // with the mutex locked
 };
 
+static qint64 partForOthers(int descriptor) {
+    constexpr qint64 most = 256 << 20;
+    struct statvfs drive {};
+    return ::fstatvfs(descriptor, &drive) == 0 ? qMin(qint64(drive.f_blocks * drive.f_frsize) / 16, most) : 0;
+}
+
 struct PromisedRoom::Promise {
     Drive& drive;
     const Descriptor place;
@@ -66,10 +72,11 @@ struct PromisedRoom::Promise {
     }
 
     // These with the mutex locked.
-    void extend(qint64 more) {
+    void extend(qint64 more, qint64 ahead = 0) {
         const auto left = drive.left(place.get());
-        if (left && *left < more + reserve) throw NoRoom(folderOf(place.get()), more, *left);
-        bytes += more;
+        const qint64 kept = reserve == someForOthers ? partForOthers(place.get()) : reserve;
+        if (left && *left < more + kept) throw NoRoom(folderOf(place.get()), more, *left);
+        bytes += left ? qMin(more + ahead, *left - kept) : more + ahead;
     }
     void wrote(qint64 written) { bytes = qMax(bytes - written, 0); }
     void lookAtFile() {
@@ -125,7 +132,7 @@ void PromisedRoom::extend(int descriptor, qint64 bytes) {
     if (!m_promise) return;
     const std::lock_guard lock(m_promise->drive.mutex);
     const qint64 missing = bytes - m_promise->bytes;
-    if (missing > 0) m_promise->extend(missing + piece);
+    if (missing > 0) m_promise->extend(missing, piece);
 }
 
 void PromisedRoom::wrote(qint64 bytes) {

@@ -21,6 +21,8 @@ public:
     // Quitting ends whatever else was promised room. Promises for that moment are counted among themselves, to ask what
     // will fit then: nothing may be written on them.
     enum class When { now, afterQuitting };
+    // As a reserve: a sixteenth of the drive, but at most 256 MB. Whoever sends without end leaves that to others.
+    static constexpr qint64 someForOthers = -1;
     PromisedRoom();
     // On the drive of an open file or folder. Throws NoRoom unless `reserve` bytes are left besides.
     PromisedRoom(int descriptor, qint64 bytes, qint64 reserve = 0);

@@ -125,14 +125,14 @@ QCoro::Task<QByteArray> ServerConnection::readBody(qint64 length) {
     co_return std::exchange(peer->received, {}).left(length);
 }
 
-QCoro::Task<> ServerConnection::saveBody(QString path, qint64 length) {
+QCoro::Task<> ServerConnection::saveBody(QString path, qint64 length, qint64 reserve) {
     const auto self = shared_from_this();
     TcpPeer* const peer = m_peer.get();
     const auto upload = std::make_shared<FileInTransit>();
     upload->file.setFileName(path);
     upload->left = length;
-    co_await inBackground([upload, path, first = std::exchange(peer->received, {}).left(length)] {
-        upload->room = PromisedRoom(QFileInfo(path).path(), upload->left);
+    co_await inBackground([upload, path, reserve, first = std::exchange(peer->received, {}).left(length)] {
+        upload->room = PromisedRoom(QFileInfo(path).path(), upload->left, reserve);
         if (!upload->file.open(QIODevice::NewOnly | QIODevice::Unbuffered, Files::privateFile))
             throw Refusal(Files::Error(upload->file));
         upload->write(first);

@@ -16,7 +16,7 @@ public:
     void sayContinue();
     // These throw Refusal, and NoRoom before they take a byte that wouldn't fit.
     QCoro::Task<QByteArray> readBody(qint64 length);
-    QCoro::Task<> saveBody(QString path, qint64 length);
+    QCoro::Task<> saveBody(QString path, qint64 length, qint64 reserve);
     QCoro::Task<> reply(Reply reply);
 
 private:

@@ -101,10 +101,10 @@ QCoro::Task<QByteArray> ServerRequest::body(qint64 limit) const {
     co_return co_await m_connection->readBody(std::max<qint64>(admitBody(limit), 0));
 }
 
-QCoro::Task<> ServerRequest::saveBody(QString file, qint64 limit) const {
+QCoro::Task<> ServerRequest::saveBody(QString file, qint64 limit, qint64 reserve) const {
     const qint64 length = admitBody(limit);
     if (length < 0) throw Refusal(Refusal::Kind::lengthRequired);
-    co_await m_connection->saveBody(file, length);
+    co_await m_connection->saveBody(file, length, reserve);
 }
 
 } // namespace Platform::Http

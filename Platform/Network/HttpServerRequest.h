@@ -52,7 +52,7 @@ public:
     QCoro::Task<QByteArray> body(qint64 limit) const; // empty where none is announced; a chunked one is lengthRequired
     // Into a new file (0600), which stays only if the body came whole. Without an announced length: lengthRequired.
     // Where it can't fit it throws NoRoom, unread.
-    QCoro::Task<> saveBody(QString file, qint64 limit) const;
+    QCoro::Task<> saveBody(QString file, qint64 limit, qint64 reserve = 0) const;
 
 private:
     void readTarget(QByteArray target);

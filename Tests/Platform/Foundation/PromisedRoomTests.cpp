@@ -40,7 +40,7 @@ TEST(PromisedRoom, OfAnUnknownSizeLeavesSomeForOthers) {
         },
         NoRoom);
     EXPECT_GT(file.size(), 64 << 20);
-    EXPECT_GT(PromisedRoom::left(drive.path()), 64 << 20);
+    EXPECT_GE(PromisedRoom::left(drive.path()), 64 << 20);
 }
 
 TEST(PromisedRoom, IsGivenBackByWhoeverFails) {

@@ -149,15 +149,14 @@ void pack(const QString& folder, const QString& name, const QString& archive) {
     finish(file);
 }
 
-qint64 unpack(const QString& archive, const QString& folder, qint64 limit, qint64 reserve) {
-    if (hasNoEntries(archive)) return Files::makeFolder(folder), 0;
+void unpack(const QString& archive, const QString& folder, qint64 limit, qint64 reserve) {
+    if (hasNoEntries(archive)) return Files::makeFolder(folder);
     const Utf8Names names;
     const qint64 size = announcedSize(archive, limit);
     Files::makeFolder(folder);
     Platform::PromisedRoom room(folder, size, reserve);
     const Platform::Descriptor file = OwnFiles::open(archive, O_RDONLY);
     const Archive zip = openZip(file.get());
-    const qint64 most = limit;
     for (int count = 0; archive_entry* entry = nextEntry(zip); ++count) {
         if (count % 100 == 0) {
             Platform::PromisedRoom::leavesFiles(folder);
@@ -172,7 +171,6 @@ qint64 unpack(const QString& archive, const QString& folder, qint64 limit, qint6
             unpackFile(zip, entry, path, limit, room);
         room.wrote(blockSize);
     }
-    return most - limit;
 }
 
 } // namespace FolderZip

@@ -16,8 +16,8 @@ struct Refused : Platform::Error {
 struct TooLarge : Platform::Error {
     TooLarge() : Error(QStringLiteral("The unpacked folder would be too large")) {}
 };
-// Into a new folder, which may be left half filled, with `limit` bytes at most. Returns how many it takes. Throws
-// NoRoom unless `reserve` bytes are left besides.
-qint64 unpack(const QString& archive, const QString& folder, qint64 limit, qint64 reserve = 0);
+// Into a new folder, which may be left half filled, with `limit` bytes at most. Throws NoRoom unless `reserve` bytes
+// are left besides.
+void unpack(const QString& archive, const QString& folder, qint64 limit, qint64 reserve = 0);
 
 } // namespace FolderZip

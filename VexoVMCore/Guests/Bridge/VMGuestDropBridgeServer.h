@@ -1,7 +1,6 @@
 #pragma once
 #include "Platform/Network/HttpServer.h"
 #include "VexoVMCore/Guests/Bridge/BridgeTokens.h"
-#include "VexoVMCore/Guests/Bridge/SentFiles.h"
 #include "VexoVMCore/Guests/Bridge/VMDroppedItemRecord.h"
 #include <QDeadlineTimer>
 #include <QElapsedTimer>
@@ -15,7 +14,6 @@ public:
     static constexpr quint16 usualPort = 49280, lastPort = 49287;
     static constexpr qint64 largestUpload = 256 << 20, largestUnpacked = 16 * largestUpload;
     static constexpr int uploadsAtOnce = 4;                      // of one machine
-    static constexpr qint64 mostLeftFree = qint64(2) << 30;      // by one that sends without end
     static constexpr qsizetype longestClipboardText = 256 << 10; // in UTF-8
     static constexpr double presenceSeconds = 12;                // an agent asks every second or two
 
@@ -68,8 +66,6 @@ private:
         QElapsedTimer sinceLastRequest;
         QList<VMDroppedItemRecord> pending;
         int uploads = 0;
-        Platform::Turns turns; // to keep what was uploaded
-        std::shared_ptr<SentFiles> sent = std::make_shared<SentFiles>();
         QSet<QString> whatStays; // files and reasons of which the owner has been told
     };
 
