@@ -23,14 +23,10 @@ void PortForwardProxyEngine::syncRules(const QUuid& vmID, const QString& guestIP
         forward.relay->setLink(link);
         seen.insert(forward.rule.id);
     }
-    // A stranger's machine could take every port, and no program on this computer could connect anywhere.
-    constexpr size_t most = 1000;
     for (const VMPortForwardRule& rule : rules) {
         if (!rule.enabled || seen.contains(rule.id)) continue;
         seen.insert(rule.id);
-        forwards.push_back(forwards.size() < most
-                               ? open(vmID, rule, guestIP, link)
-                               : Forward{.rule = rule, .guestIP = guestIP, .error = systemError(EMFILE)});
+        forwards.push_back(open(vmID, rule, guestIP, link));
     }
     if (forwards.empty()) m_forwards.erase(vmID);
 }

@@ -86,19 +86,6 @@ TEST_F(PortForward, APortThatCantBeHadIsReported) {
     EXPECT_EQ(engine.totalActiveForwardCount(), 0);
 }
 
-// No program connects anywhere once all ports of this computer are taken.
-TEST_F(PortForward, OneMachineTakesOnlySoManyPorts) {
-    QList<VMPortForwardRule> rules;
-    for (quint16 port = 20000; port < 22000; ++port)
-        rules.append({.id = QUuid::createUuid(), .hostPort = port, .guestPort = 80});
-    engine.syncRules(vm, u"192.168.64.7"_s, rules, unlimited);
-    engine.syncRules(vm, u"192.168.64.7"_s, rules, unlimited);
-    const auto metrics = engine.liveMetrics(vm);
-    EXPECT_LE(std::ranges::count_if(metrics, &PortForwardLiveMetric::isListening), 1000);
-    EXPECT_TRUE(metric(rules.first()).isListening);
-    EXPECT_TRUE(metric(rules.last()).lastError);
-}
-
 TEST_F(PortForward, ARuleGetsThePortThatAnotherGivesUp) {
     const auto first = rule(), other = rule();
     auto twin = first;

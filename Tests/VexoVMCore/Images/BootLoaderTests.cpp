@@ -186,7 +186,7 @@ TEST_F(BootImage, OfWhichNothingIsKnownSaysNothing) {
     wild.replace(510, 2, "\x55\xaa");
     wild.replace(512, 8, "EFI PART");
     replace(path("wild"), wild);
-    // These name more tables than can be looked at, all within one hole or one and the same.
+    // These name more tables than can be looked at, all within one hole.
     const auto endless = [&](const QString& name, const QByteArray& header, qint64 size) {
         replace(path(name), header);
         ASSERT_TRUE(QFile::resize(path(name), size));
@@ -204,16 +204,7 @@ TEST_F(BootImage, OfWhichNothingIsKnownSaysNothing) {
                                 "ffffffff" // tables
                                 "0000000000010000"),
             qint64(1) << 40);
-    const QByteArray sameTable = QByteArray::fromHex("0000000000200000").repeated(1 << 17);
-    endless("circle.qcow2",
-            QByteArray::fromHex("514649fb0000000200000000000000000000000000000015"
-                                "00ffffffffffffff00000000"
-                                "00020000" // tables
-                                "0000000000010000")
-                    .leftJustified(0x10000, '\0') +
-                sameTable,
-            4 << 20);
-    for (const char* name : {"empty", "zeros", "cut.qcow2", "endless.vmdk", "endless.qcow2", "circle.qcow2", "missing"})
+    for (const char* name : {"empty", "zeros", "cut.qcow2", "endless.vmdk", "endless.qcow2", "missing"})
         EXPECT_EQ(found(path(name)), BootLoaders()) << name;
     EXPECT_EQ(found(path("wild")), (BootLoaders{.byBIOS = true}));
 }

@@ -62,13 +62,11 @@ bool Qcow2File::isWhole(quint64 dataFileSize, std::stop_token stop) const {
     if (!m_file.holds(list, count * 8)) return false;
     const QByteArray positions = m_file.bytes(list, qsizetype(count * 8));
     const quint64 entrySize = m_hasSubclusters ? 16 : 8, entries = clusterSize() / entrySize;
-    quint64 seen = 0;
     for (quint64 t = 0; t < count; ++t) {
         if (stop.stop_requested()) throw VMDiskWorkStopped();
         const quint64 position = qFromBigEndian<quint64>(positions.constData() + t * 8) & Qcow2::positionBits;
         if (position == 0) continue;
         if (!m_file.holds(position, clusterSize())) return false;
-        if (!m_file.holds(0, ++seen * clusterSize())) return true; // they lie on each other, as no program leaves them
         const QByteArray table = m_file.bytes(position, qsizetype(clusterSize()));
         for (quint64 e = 0; e < entries; ++e)
             if (endOfData(table.constData() + e * entrySize, (t * entries + e) << m_clusterBits) > dataFileSize)

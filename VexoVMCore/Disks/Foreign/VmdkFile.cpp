@@ -39,12 +39,10 @@ bool VmdkFile::holdsItsGrains(std::stop_token stop) const {
     if (tables > 32 << 20) return true;
     if (!m_file.holds(directory, tables * 4)) return false;
     const QByteArray positions = m_file.bytes(directory, qsizetype(tables * 4));
-    quint64 seen = 0;
     for (quint64 table = 0; table < tables && !stop.stop_requested(); ++table) {
         const quint64 position = quint64(qFromLittleEndian<quint32>(positions.constData() + table * 4)) * 512;
         if (position == 0) continue;
         if (!m_file.holds(position, perTable * 4)) return false;
-        if (!m_file.holds(0, ++seen * perTable * 4)) return true; // they lie on each other, as no program leaves them
         const QByteArray entries = m_file.bytes(position, qsizetype(perTable * 4));
         for (quint64 entry = 0; entry < perTable; ++entry) {
             const quint64 inGuest = (table * perTable + entry) * grain;
