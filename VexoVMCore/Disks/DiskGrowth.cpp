@@ -31,13 +31,22 @@ AutoExpandDiskDecision autoExpandDiskIfNeeded(const VMMachineClaim& claim, const
     return decision;
 }
 
-static const char growUnixRoot[] = R"(sudo bash -c 'set -e
+static const char growUnixRoot[] = R"(sudo sh -c 'set -e
+has() { command -v "$1" >/dev/null 2>&1; }
+install_growpart() {
+  if has apt-get; then
+    export DEBIAN_FRONTEND=noninteractive
+    apt-get update -qq && apt-get install -y -qq cloud-guest-utils parted
+  elif has dnf; then dnf install -y cloud-utils-growpart
+  elif has zypper; then zypper -n install growpart
+  elif has pacman; then pacman -S --noconfirm cloud-guest-utils
+  elif has apk; then apk add cloud-utils-growpart e2fsprogs-extra findmnt lsblk
+  fi
+}
+has growpart || install_growpart >/dev/null 2>&1 || true
 ROOT_DEV=$(findmnt -nvo SOURCE /)
 echo "Root device: $ROOT_DEV"
-if command -v apt-get >/dev/null 2>&1 && ! command -v growpart >/dev/null 2>&1; then
-  DEBIAN_FRONTEND=noninteractive apt-get update -qq && DEBIAN_FRONTEND=noninteractive apt-get install -y -qq cloud-guest-utils parted >/dev/null 2>&1 || true
-fi
-if [[ "$ROOT_DEV" == /dev/mapper/* ]]; then
+if [ "${ROOT_DEV#/dev/mapper/}" != "$ROOT_DEV" ]; then
   PV_DEV=$(pvs --noheadings -o pv_name | awk "{print \$1}" | head -n1)
   DISK=$(lsblk -no pkname "$PV_DEV" | head -n1)
   PART=$(cat /sys/class/block/$(basename "$PV_DEV")/partition 2>/dev/null || echo "")
