@@ -44,6 +44,12 @@ QString Detail::identifierOf(const QJsonValue& record) {
     return record[QStringLiteral("id")].toString().toCaseFolded(); // in upper case, a stranger's text may get longer
 }
 
+// Each takes a kilobyte, and a look at all others: a stranger's record could hold millions.
+void Detail::note(QList<Unread>& unread, const Unread& value) {
+    if (unread.size() == 10'000) throw Error({}, value.problem.text());
+    unread.append(value);
+}
+
 // ------------------------------------------------------------------------------------------------ stored documents
 static qsizetype indexOf(const QString& identifier, const QJsonArray& records) {
     for (qsizetype i = 0; !identifier.isEmpty() && i < records.size(); ++i)

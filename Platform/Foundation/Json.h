@@ -94,7 +94,8 @@ template<class T> struct Writer {
     template<class F> void then(F&&) {}
 };
 
-QString identifierOf(const QJsonValue& record); // empty where it has none
+QString identifierOf(const QJsonValue& record);        // empty where it has none
+void note(QList<Unread>& unread, const Unread& value); // throws its problem where there are too many
 
 // Decodes a part of something: whatever is wrong in there is told with its place.
 template<class T>
@@ -103,7 +104,7 @@ T decodePart(const QJsonValue& json, const QString& place, const QString& step, 
     try {
         T value = decode<T>(json, unread ? &inside : nullptr);
         for (const Unread& part : inside)
-            unread->append({part.problem.within(place), part.value, QStringList(step) + part.way});
+            note(*unread, {part.problem.within(place), part.value, QStringList(step) + part.way});
         return value;
     } catch (const Error& error) {
         throw error.within(place);
@@ -132,7 +133,7 @@ template<class T> struct Reader {
             // All records of a list would be gone with its next change.
             if (!unread || Kind<M>::list || Kind<M>::map) throw;
             const QString name = QString::fromLatin1(key);
-            unread->append({error, object.value(name), {name}});
+            note(*unread, {error, object.value(name), {name}});
             return false;
         }
     }
@@ -258,7 +259,7 @@ template<class T> T decode(const QJsonValue& json, QList<Unread>* unread) {
                                                                 identifierOf(array[i]), unread));
             } catch (const Error& error) {
                 if (!unread) throw;
-                unread->append({error, array[i], {QString()}});
+                note(*unread, {error, array[i], {QString()}});
             }
         }
         return list;
@@ -271,7 +272,7 @@ template<class T> T decode(const QJsonValue& json, QList<Unread>* unread) {
                 map.insert(it.key(), decodePart<typename Kind<T>::Inner>(it.value(), it.key(), it.key(), unread));
             } catch (const Error& error) {
                 if (!unread) throw;
-                unread->append({error, it.value(), {it.key()}});
+                note(*unread, {error, it.value(), {it.key()}});
             }
         }
         return map;

@@ -3,12 +3,18 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/SparseFile.h"
 #include <QSet>
+#include <QStorageInfo>
 #include <mutex>
 
 static std::mutex targetsLock;
 static QSet<QString> targets;
 
-ExportTarget::ExportTarget(const QString& path) : m_file(Platform::GuestGround::newFile(path)), m_place(m_file.path()) {
+ExportTarget::ExportTarget(const QString& path, const VMMachineSpec& machine)
+    : m_file(Platform::GuestGround::newFile(path))
+    , m_place(m_file.path()) {
+    // Beside machines that run it leaves them some. A stick it may fill to the last byte.
+    if (QStorageInfo(QFileInfo(m_place).path()).device() != QStorageInfo(machine.bundlePath).device())
+        m_room = {m_file.descriptor(), 0};
     const std::lock_guard lock(targetsLock);
     if (targets.contains(m_place))
         throw Platform::Error(vexoText("Another machine is being exported to {0}. Choose another name.",

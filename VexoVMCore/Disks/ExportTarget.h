@@ -2,12 +2,13 @@
 #include "Platform/Foundation/NewFile.h"
 #include "Platform/Foundation/PromisedRoom.h"
 #include "VexoVMCore/Disks/VMDiskWork.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 // The file that a machine is being exported to. A second export there would succeed as well, and one of the two be
 // gone: it is refused.
 class ExportTarget {
 public:
-    explicit ExportTarget(const QString& path);
+    ExportTarget(const QString& path, const VMMachineSpec& machine);
     ExportTarget(const ExportTarget&) = delete;
     ~ExportTarget();
 

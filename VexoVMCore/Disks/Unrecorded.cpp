@@ -91,19 +91,22 @@ static QStringList entries(const QString& folder, const QString& prefix) {
     return QDir(folder).entryList({prefix + u'*'}, QDir::Files | QDir::Dirs | QDir::Hidden | QDir::NoSymLinks);
 }
 
-static bool isAbandoned(const QString& unfinished) {
-    static const QRegularExpression ours(QStringLiteral("^[^-]+-([0-9a-f]{16}[0-9]+)-[A-Za-z]{6}$"));
-    const auto match = ours.match(unfinished);
-    return match.hasMatch() && isOver(match.captured(1));
+// Whoever made it may never come back, as after a new installation: then it goes once nothing has touched it for long.
+static bool isAbandoned(const QFileInfo& unfinished) {
+    static const QRegularExpression ours(QStringLiteral("^[^-]+-([0-9a-f]{8,16}[0-9]+)-[A-Za-z]{6}$"));
+    const auto match = ours.match(unfinished.fileName());
+    return match.hasMatch() &&
+           (isOver(match.captured(1)) || unfinished.lastModified() < QDateTime::currentDateTime().addMonths(-1));
 }
 
 bool Unrecorded::isBeingFilled(const QString& folder) {
-    return !std::ranges::all_of(entries(folder, unfinishedPrefix), isAbandoned);
+    return !std::ranges::all_of(entries(folder, unfinishedPrefix),
+                                [&](const QString& name) { return isAbandoned(QFileInfo(folder, name)); });
 }
 
 void Unrecorded::sweepUnfinished(const QString& folder) {
     for (const QString& name : entries(folder, unfinishedPrefix))
-        if (isAbandoned(name)) removeIfPossible(folder + u'/' + name);
+        if (isAbandoned(QFileInfo(folder, name))) removeIfPossible(folder + u'/' + name);
 }
 
 void Unrecorded::sweep(const QString& folder, const QStringList& recorded) {

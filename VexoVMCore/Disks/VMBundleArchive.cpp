@@ -402,7 +402,7 @@ QJsonValue asTyped(const QJsonValue& value) {
 // what can't be read costs its own field. Without the rest the machine's other files would be lost to it.
 Imported readManifest(const QString& path, VMMachineSpec usual) {
     constexpr qint64 largest = 16 << 20;
-    constexpr qsizetype mostValues = 200'000, mostUnread = 1000; // each unread one takes a kilobyte, and a look at all
+    constexpr qsizetype mostValues = 200'000;
     constexpr qsizetype mostLetters = 1'000'000; // of notes or tags: nobody writes as many, and each search reads them
     QJsonObject stored;
     try {
@@ -424,7 +424,6 @@ Imported readManifest(const QString& path, VMMachineSpec usual) {
             if (letters > mostLetters) throw Json::Error(key, {});
             QList<Json::Unread> optional;
             Json::decode<VMMachineSpec>(tried, &optional);
-            if (optional.size() > mostUnread) throw Json::Error(key, {});
         } catch (const Json::Error&) {
             stored[key] = known[key];
             if (key != u"id" && key != u"bundlePath") guessed << key; // which are new ones anyway
@@ -562,7 +561,7 @@ namespace DiskAndAPFSSnapshotEngine {
 void exportBundleArchive(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& destination,
                          const VMDiskWork& work) {
     claim.mustCover(machine.bundlePath);
-    ExportTarget target(destination);
+    ExportTarget target(destination, machine);
     VMBundleArchive::write(
         machine, [&](char* bytes, qsizetype size) { target.append(bytes, size); }, work);
     target.commit(work);
@@ -580,7 +579,7 @@ std::optional<qint64> mayOutgrowDrive(const VMMachineSpec& machine, const QStrin
 
 VMBundleArchive::Imported importBundleArchive(const QString& archive, const QString& storageRoot,
                                               const VMDiskWork& work) {
-    if (!OwnFiles::exists(archive)) throw VMDiskError::sourceDiskMissing(archive);
+    if (!Platform::isThere(archive)) throw VMDiskError::sourceDiskMissing(archive);
     const auto file = Platform::GuestGround::openFile(archive);
     VMDiskMeter meter(work, file->size());
     const auto source = [&](char* buffer, qsizetype size) {

@@ -140,7 +140,7 @@ void exportEncryptedBundle(const VMMachineClaim& claim, const VMMachineSpec& mac
                            const QString& password, const VMDiskWork& work) {
     claim.mustCover(machine.bundlePath);
     Vault vault = newVault(password);
-    ExportTarget target(destination);
+    ExportTarget target(destination, machine);
     target.append(vault.start.constData(), vault.start.size());
     const auto seal = [&](char* bytes, qsizetype size) {
         vault.cipher.apply(bytes, size);

@@ -133,14 +133,15 @@ TEST(Room, AnExportLeavesAloneWhatOthersWerePromised) {
     QRandomGenerator(1).generate(reinterpret_cast<quint32*>(noise.data()),
                                  reinterpret_cast<quint32*>(noise.data() + noise.size()));
     Machine::write(machine.spec.diskImagePath(), 0, noise);
-    const auto save = [&] {
+    const auto save = [&](const SmallDrive& drive) {
         Engine::exportBundleArchive(machine.claim(), machine.spec, drive.path() + QStringLiteral("/a.vexovm.tar.gz"));
     };
     {
         const Platform::PromisedRoom others(drive.path(), 280 * MiB);
-        EXPECT_GE(leastLeft(drive, [&] { EXPECT_THROW(save(), Platform::Error); }), 300 * MiB);
+        EXPECT_GE(leastLeft(drive, [&] { EXPECT_THROW(save(drive), Platform::Error); }), 300 * MiB);
     }
-    EXPECT_NO_THROW(save());
+    EXPECT_NO_THROW(save(drive));
+    EXPECT_NO_THROW(save(SmallDrive(50))) << "nobody else needs some on a stick";
 }
 
 } // namespace

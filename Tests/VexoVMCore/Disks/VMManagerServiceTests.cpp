@@ -2,6 +2,7 @@
 #include "VexoVMCore/Disks/BurnerSessions.h"
 #include "VexoVMCore/Disks/DiskImages.h"
 #include "VexoVMCore/Disks/Snapshots.h"
+#include <QProcess>
 
 namespace {
 
@@ -112,7 +113,10 @@ TEST(VMManagerService, SweepingLeavesWhatOnlyLooksUnfinishedAndWhatAnotherComput
     Machine::write(machine.root() + QStringLiteral("/.unfinished-thesis/text"), 0, "mine");
     Machine::write(machine.root() + u'/' + Machine::unfinished(false) + QStringLiteral("/disk.img"), 0, "half");
     const auto before = Machine::contents(machine.root());
-    Machine::write(machine.root() + u'/' + Machine::unfinished() + QStringLiteral("/disk.img"), 0, "half");
+    const QString former = machine.root() + QStringLiteral("/.unfinished-0123abcd77-AbCdEf"); // nobody's any more
+    for (const QString& folder : {machine.root() + u'/' + Machine::unfinished(), former})
+        Machine::write(folder + QStringLiteral("/disk.img"), 0, "half");
+    QProcess::execute("touch", {"-d", "2 months ago", former});
     Engine::sweepUnrecordedFiles(machine.root(), {machine.spec});
     EXPECT_EQ(Machine::contents(machine.root()), before);
 }
