@@ -18,15 +18,14 @@ struct Line {
 };
 
 // For the program to run by itself. These block.
-Line run(const Login& login, const QString& command);
+Line run(const Login& login, const QString& command); // in the user's own shell, whose language may be any
+// Takes a Unix guest: it may lack sudo, and have any login shell. What the script reads is its own.
+Line runScript(const Login& login, const QString& script);
 Line copy(const Login& login, const QStringList& items, const QString& folder);
 Line fileCommands(const Login& login); // from its standard input
-Line probe(Login login);               // says on stderr how the login goes
+Line probe(const Login& login);        // says on stderr how the login goes
 // What follows the forwardings in a line of ssh's that is there for these alone.
 QStringList forwarding(const Login& login);
-
-// For ssh's KnownHostsCommand: it stops a login that the guest leads on to another computer.
-QString check(const QString& card);
 
 // For the person's own terminal.
 QString shell(const QString& alias);

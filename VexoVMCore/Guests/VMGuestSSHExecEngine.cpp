@@ -81,14 +81,15 @@ static QString explainedError(const VexoProcessResult& result, const SSHCommand:
                            "VexoVM yalnızca SSH anahtarınızla oturum açar. Onu misafire verin: {0}", {command});
 }
 
-QCoro::Task<VMGuestExecResult> runCommand(Platform::GuestNetwork::Endpoint endpoint, QString username, QString command,
-                                          VexoProcessRunner::Options options) {
-    const SSHCommand::Login login{validateSSHTarget(endpoint.host, username), endpoint.port, endpoint.card};
+QCoro::Task<VMGuestExecResult> runCommand(Platform::GuestNetwork::Endpoint endpoint, VMMachineSpec machine,
+                                          QString command, VexoProcessRunner::Options options) {
+    const SSHCommand::Login login{validateSSHTarget(endpoint.host, machine.sshUsername), endpoint.port, endpoint.card};
+    const auto line = machine.guestOS == VMGuestOS::windows ? SSHCommand::run : SSHCommand::runScript;
     QElapsedTimer timer;
     timer.start();
     options.keptStdout = keptOutput;
     const auto [result, complaint] = co_await Platform::inBackground([=] {
-        const VexoProcessResult result = runLine(SSHCommand::run(login, command), options);
+        const VexoProcessResult result = runLine(line(login, command), options);
         return std::pair(result, explainedError(result, login));
     });
     co_return VMGuestExecResult{.id = QUuid::createUuid(),
@@ -178,18 +179,12 @@ struct Sent {
 
 // Unpacking replaces what it finds: so it fills a new folder beside the items' places, which the script that comes last
 // gives them. The downloads may lie on another drive than the home, and have room where that has none. An earlier copy
-// that was cut off can go, but may still wait there for more, and then clears up: so each has a folder of its own. What
-// can't fit isn't begun: it would fill the guest's drive first, on which other programs want to save.
+// that was cut off can go, but may still wait there for more, and then clears up: so each has a folder of its own.
 static QString unpacking(const QString& files) {
     qint64 size = 0;
     QDirIterator all(files, QDir::Files | QDir::Hidden | QDir::NoSymLinks, QDirIterator::Subdirectories);
     while (all.hasNext()) size += all.nextFileInfo().size();
-    return u"sh -c 'command -v tar >/dev/null || exit 127; "
-           u"to=$(xdg-user-dir DOWNLOAD 2>/dev/null); [ \"${to:-$HOME}\" != \"$HOME\" ] || to=$HOME/Downloads; "
-           u"mkdir -p \"$to\" && cd \"$to\" && rm -rf .vexodrop-* && mkdir .vexodrop-$$ && cd .vexodrop-$$ || exit 1; "
-           u"if [ \"$(df -Pk . | awk \"END {print \\$4}\")\" -lt %1 ] 2>/dev/null; "
-           u"then echo No space left on device >&2; else tar -xpf - && sh finish-copy.sh && exit; fi; "
-           u"cd ..; rm -rf .vexodrop-$$; exit 1'"_s.arg(size >> 10);
+    return renderGuestFile(u"begin-copy.sh"_s, {{"kilobytes", QString::number(size >> 10)}});
 }
 
 // One stream, which the guest unpacks: scp would wait for it several times a file. Nothing where there is no tar, as in
@@ -199,7 +194,7 @@ static QCoro::Task<std::optional<Sent>> copyAsStream(QStringList paths, SSHComma
         const DroppedFiles::Workplace workplace;
         gathered(paths, workplace, {});
         Sent sent{.linksLeftOut = workplace.removeLinksOut()};
-        const SSHCommand::Line line = SSHCommand::run(login, unpacking(workplace.path({})));
+        const SSHCommand::Line line = SSHCommand::runScript(login, unpacking(workplace.path({})));
         Platform::SocketPair sockets;
         VexoProcessResult result;
         const auto keepIn = [](QByteArray& said) {

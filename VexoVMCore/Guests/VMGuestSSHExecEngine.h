@@ -52,10 +52,11 @@ Target validateSSHTarget(const QString& host, const QString& username);
 // a configuration file or in scp's destination.
 Target validatePlainTarget(const QString& host, const QString& username);
 
-// Runs a command in the guest's shell to its end. What the command or the connection says of itself is a result; it
-// throws when nothing was run. Secrets belong into its input, which no list of processes shows.
-QCoro::Task<VMGuestExecResult> runCommand(Platform::GuestNetwork::Endpoint endpoint, QString username, QString command,
-                                          VexoProcessRunner::Options options = {});
+// Runs a command to its end: a script for a Unix guest's sh, whatever its login shell is, and for Windows a line of its
+// own. What the command or the connection says of itself is a result; it throws when nothing was run. Secrets belong
+// into its input, which no list of processes shows.
+QCoro::Task<VMGuestExecResult> runCommand(Platform::GuestNetwork::Endpoint endpoint, VMMachineSpec machine,
+                                          QString command, VexoProcessRunner::Options options = {});
 
 // Whether files can get into the guest by a shared folder. Blocks.
 bool hasWritableShare(const VMMachineSpec& spec);

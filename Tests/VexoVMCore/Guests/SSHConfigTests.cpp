@@ -82,15 +82,6 @@ TEST_F(SSHConfig, TheUsersLinesSurviveEverySync) {
     }
 }
 
-// As in a container that shares the home: an unknown word, wherever it stands, would end every ssh there.
-TEST_F(SSHConfig, AnOlderSSHGoesOnWithoutTheCheck) {
-    add("Web", "me", {{"10.0.0.2", 22, "52:54:00:00:00:01"}});
-    sync();
-    Files::replace(path, Files::read(path).replace("KnownHostsCommand", "WordOfTomorrow"));
-    EXPECT_EQ(resolved("web.vexovm"), "user me, hostname 10.0.0.2, port 22");
-    EXPECT_TRUE(resolved("else.example").contains("hostname else.example"));
-}
-
 TEST_F(SSHConfig, ALinkedFileStaysLinkedWithItsModeAndAnUnreadableOneStays) {
     add("Web", "me", {{"10.0.0.2", 22}});
     const QString real = home.filePath("dotfiles-config");

@@ -25,9 +25,28 @@ TEST(SSH, TakesNoOptionsForNames) {
 }
 
 TEST(SSH, AnUnreachableGuestIsAResult) {
-    const auto result = await(VMGuestSSHExecEngine::runCommand({"127.0.0.1", freePort()}, "me", "true"));
+    const auto result = await(VMGuestSSHExecEngine::runCommand({"127.0.0.1", freePort()}, {}, "true"));
     EXPECT_EQ(result.exitCode, 255);
     EXPECT_TRUE(result.standardError.contains("refused")) << qPrintable(result.standardError);
+}
+
+TEST(SSH, AScriptRunsAlikeInEveryLoginShellAndWithoutSudo) {
+    const QTemporaryDir programs;
+    for (const char* name : {"sh", "bash", "fish", "tcsh", "cat", "grep"})
+        QFile::link(QStandardPaths::findExecutable(name), programs.filePath(name));
+    const auto run = [&](const QString& shell, const QString& card) {
+        const QString script = "( echo \"it's\" '\\n!' çay )\nsudo -n cat; exit 3";
+        const QString line = SSHCommand::runScript({{"guest", "me"}, 22, card}, script).arguments.last();
+        return VexoProcessRunner::run(programs.filePath(shell), {"-c", line},
+                                      {.environment = {{"PATH", programs.path()}}, .input = "input"});
+    };
+    for (const char* shell : {"sh", "bash", "fish", "tcsh"}) {
+        const auto result = run(shell, {});
+        EXPECT_EQ(result.stdoutString(), "it's \\n! çay\ninput") << shell << result.stderr.constData();
+        EXPECT_EQ(result.exitCode, 3) << shell;
+    }
+    // A guest has led the login on to this computer.
+    EXPECT_EQ(run("sh", "52:54:00:00:00:01").stdoutString(), "");
 }
 
 // A guest whose root could use the user's agent would have the keys to all their hosts.

@@ -11,8 +11,7 @@
 
 QCoro::Task<VMGuestExecResult> VMStudioGuests::run(QUuid id, GuestCommand command) {
     const Endpoint endpoint = co_await requireSSHEndpoint(id);
-    co_return co_await VMGuestSSHExecEngine::runCommand(endpoint, studio.requireMachine(id).sshUsername,
-                                                        command.text.trimmed(),
+    co_return co_await VMGuestSSHExecEngine::runCommand(endpoint, studio.requireMachine(id), command.text.trimmed(),
                                                         {.input = command.input,
                                                          .cancellation = studio.work().quitting(),
                                                          .interruption = command.interruption,

@@ -12,8 +12,7 @@ static QCoro::Task<> logInAndMount(VMStudioViewModel& studio, QUuid id) {
     const VMMachineSpec machine = studio.requireMachine(id);
     if (machine.guestOS != VMGuestOS::linux || !co_await studio.guests().answersWithin(id, std::chrono::seconds(30)))
         throw Declined();
-    const auto result = co_await studio.guests().runUnlogged(
-        id, {.text = "sh -s", .input = renderGuestFile("mount-shares.sh").toUtf8()});
+    const auto result = co_await studio.guests().runUnlogged(id, {renderGuestFile("mount-shares.sh")});
     if (!result.succeeded()) throw Platform::Error(Platform::lastWords(result.standardError));
 }
 

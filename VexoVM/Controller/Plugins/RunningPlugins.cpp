@@ -106,7 +106,7 @@ QCoro::Task<VMStudioPlugins::Filling> VMStudioPlugins::fillingFor(VMInstalledPlu
         filling.values.insert({{"vm.sshHost", endpoint.host}, {"vm.sshPort", QString::number(endpoint.port)}});
         if (names.contains("vm.login")) {
             const SSHCommand::Login login{VMGuestSSHExecEngine::validateSSHTarget(endpoint.host, machine.sshUsername),
-                                          endpoint.port, endpoint.card};
+                                          endpoint.port};
             const QStringList words = co_await Platform::inBackground(SSHCommand::forwarding, login);
             filling.values.insert("vm.login", words.join(u'\n'));
         }
@@ -272,7 +272,7 @@ Operation VMStudioPlugins::runGuestAction(QString id, VMPluginGuestAction action
         co_await fillingFor(plugin, VMPluginPlaceholders::namesIn(action.commands.join(u'\n')), vmID);
     const auto files = co_await Platform::inBackground(readFilesForGuest, filling.filePaths);
     const VMMachineSpec machine = studio.requireMachine(vmID);
-    const QString shell = action.asRoot && machine.sshUsername != u"root" ? "sudo -n sh -s" : "sh -s";
+    const QString shell = action.asRoot ? "sudo -n sh -s" : "sh -s";
     const auto probe = atExit([this] { refreshPluginPortHealth(); });
     const QString latest = plugin.manifest.id + vmID.toString();
     m_latestLines.set(latest, {});

@@ -125,7 +125,7 @@ QCoro::Task<VMGuestExecResult> VMStudioTor::listenToWatch(QUuid id, std::stop_to
     silence->start(std::chrono::seconds(8)); // it speaks every 3
     try {
         const auto endpoint = co_await studio.guests().reachSSH(id);
-        co_return co_await VMGuestSSHExecEngine::runCommand(endpoint, studio.requireMachine(id).sshUsername,
+        co_return co_await VMGuestSSHExecEngine::runCommand(endpoint, studio.requireMachine(id),
                                                             TorGuestCommands::renderWatchCommand(),
                                                             {.cancellation = token, .onOutput = heard});
     } catch (const std::exception& error) {

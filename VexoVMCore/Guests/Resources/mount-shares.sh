@@ -1,7 +1,6 @@
 #!/bin/sh
-# Read by a guest's shell from its standard input, when the guest goes on from its saved memory: the host's side of its
-# shared folders is another one, and what it has mounted leads nowhere. Each mount comes back as it was: read-only, or
-# with one folder of the whole share.
+# Run in a guest that goes on from its saved memory: the host's side of its shared folders is another one, and what it has
+# mounted leads nowhere. Each mount comes back as it was: read-only, or with one folder of the whole share.
 whole=$(mktemp -d) || exit 1
 grep ' - virtiofs VexoShare ' /proc/self/mountinfo | while read -r _ _ _ folder place options _; do
     folder=$(printf '%b' "$folder") place=$(printf '%b' "$place")
