@@ -8,10 +8,6 @@ namespace Platform::GuestOrigin {
 // else does, so a server can tell a guest from a person at this computer by the source alone.
 constexpr in_addr_t network = 0x7F400000, mask = 0xFFFF0000; // 127.64.0.0/16
 
-// Where this host's ports into guests are. Browsers send the logins of all that is at localhost to each port there, and
-// a guest's page would find its own. Some systems call this computer's name 127.0.0.2.
-constexpr char entrance[] = "127.0.0.3";
-
 inline bool includes(const sockaddr* peer) {
     in_addr_t address = 0;
     if (peer->sa_family == AF_INET) {

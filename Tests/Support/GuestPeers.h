@@ -17,9 +17,9 @@ inline quint16 freePort() {
 }
 
 // What a web server at a port of this host answers; empty when nothing listens.
-inline QString page(quint16 port, const QHostAddress& address = QHostAddress::LocalHost) {
+inline QString page(quint16 port) {
     QTcpSocket socket;
-    socket.connectToHost(address, port);
+    socket.connectToHost(QHostAddress::LocalHost, port);
     if (!socket.waitForConnected()) return {};
     socket.write("GET / HTTP/1.0\r\n\r\n");
     eventually([&] { return socket.state() == QAbstractSocket::UnconnectedState; });

@@ -12,7 +12,6 @@
 #include "Platform/Foundation/Starter.h"
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Foundation/Terminal.h"
-#include "Platform/Network/GuestOrigin.h"
 #include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Desktop/LogoutByClosing.h"
 #include "Platform/UI/Desktop/UnseenDesktop.h"
@@ -108,21 +107,12 @@ private:
     }
 };
 
-// Programs that reach this computer itself without its proxy, as a remote-desktop client does, reach guests so too.
-static void reachGuestsWithoutProxy() {
-    const QByteArray guests = Platform::GuestOrigin::entrance;
-    for (const char* name : {"no_proxy", "NO_PROXY"})
-        if (const QByteArray hosts = qgetenv(name); hosts.contains("127.0.0.1") && !hosts.contains(guests))
-            qputenv(name, hosts + ',' + guests);
-}
-
 int main(int argc, char** argv) {
     Platform::takeOverFromStarter();
     Platform::Terminal::guardLog();
     Platform::keepLibrariesFromTheTerminal();
     Platform::SessionBus::neverLaunch();
     Platform::usePlainEventLoopsInThreads();
-    reachGuestsWithoutProxy();
     const QStringList arguments = addressed(QStringList(argv + 1, argv + argc));
     const bool headless = arguments.contains("--headless");
     const bool wantsDisplay = qEnvironmentVariable("QT_QPA_PLATFORM").contains(QRegularExpression("^(wayland|xcb|$)"));

@@ -179,7 +179,7 @@ QCoro::Task<Endpoint> reach(QUuid machine, QString address, quint16 port) {
         if (!member->m_forward) throw Error(translated("No way to port %1 of %2.").arg(port).arg(address));
         try {
             const quint16 local = co_await member->m_forward(port);
-            co_return Endpoint{QString::fromLatin1(GuestOrigin::entrance), local, cardOf(machine)};
+            co_return Endpoint{u"127.0.0.1"_s, local, cardOf(machine)};
         } catch (const OwnerGone&) {
             throw Error(translated("The virtual machine has ended."));
         }

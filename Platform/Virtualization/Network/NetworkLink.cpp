@@ -1,5 +1,4 @@
 #include "Platform/Virtualization/Network/NetworkLink.h"
-#include "Platform/Network/GuestOrigin.h"
 #include "Platform/Virtualization/Network/GuestWall.h"
 #include "Platform/Virtualization/QemuProcess.h"
 #include "Platform/Virtualization/VirtualMachineError.h"
@@ -102,16 +101,16 @@ QCoro::Task<quint16> NetworkLink::forward(quint16 port) {
     const auto human = [this](const QString& line) {
         return m_process.command(u"human-monitor-command"_s, {{"command-line", line}});
     };
-    const QString near = QString::fromLatin1(GuestOrigin::entrance), address = m_used;
+    const QString address = m_used;
     const quint16 earlier = m_ways.take(port).local;
     if (earlier) // it leads to where the guest no longer is, and programs remember it
-        co_await human(u"hostfwd_remove %1 tcp:%2:%3"_s.arg(m_options.name, near).arg(earlier));
+        co_await human(u"hostfwd_remove %1 tcp:127.0.0.1:%2"_s.arg(m_options.name).arg(earlier));
     const QJsonValue refusal = co_await human(
-        u"hostfwd_add %1 tcp:%2:%3-%4:%5"_s.arg(m_options.name, near).arg(earlier).arg(address).arg(port));
+        u"hostfwd_add %1 tcp:127.0.0.1:%2-%3:%4"_s.arg(m_options.name).arg(earlier).arg(address).arg(port));
     if (const QString text = refusal.toString().trimmed(); !text.isEmpty()) throw VirtualMachineError(text);
     const QJsonValue table = co_await human(u"info usernet"_s);
     for (const QString& line : table.toString().split(u'\n')) {
-        // TCP[HOST_FORWARD]  10  127.0.0.3 44853  192.168.64.20 80  0 0
+        // TCP[HOST_FORWARD]  10  127.0.0.1 44853  192.168.64.20 80  0 0
         const QStringList words = line.simplified().split(u' ');
         if (words.size() > 5 && words[0] == "TCP[HOST_FORWARD]"_L1 && words[4] == address && words[5].toUInt() == port)
             co_return m_ways.insert(port, {address, quint16(words[3].toUInt())})->local;

@@ -65,13 +65,10 @@ struct RunningMachines : testing::Test {
     }
 };
 
-GuestNetwork::Endpoint webServer(const VirtualMachine& machine) {
-    return await(GuestNetwork::reach(machine.configuration().network->machine, {}, 80));
+quint16 webPort(const VirtualMachine& machine) {
+    return await(GuestNetwork::reach(machine.configuration().network->machine, {}, 80)).port;
 }
-QByteArray pageOf(const VirtualMachine& machine) {
-    const auto server = webServer(machine);
-    return page(server.port, QHostAddress(server.host)).toUtf8();
-}
+QByteArray pageOf(const VirtualMachine& machine) { return page(webPort(machine)).toUtf8(); }
 
 } // namespace
 
@@ -97,22 +94,12 @@ TEST_F(RunningMachines, areReachedByTheirOwnAddresses) {
     EXPECT_NE(addresses[0], addresses[1]);
 }
 
-// Browsers send the logins of all that is at localhost to each port there.
-TEST_F(RunningMachines, areNotAtLocalhost) {
-    EXPECT_EQ(page(webServer(*first->machine).port), QString());
-    EXPECT_TRUE(pageOf(*first->machine).contains("Tiny guest"));
-}
-
-// The host's address leads to this computer's loopback, and a guest can send to all of that.
+// The host's address leads to this computer's loopback, where other machines' ports are too.
 TEST_F(RunningMachines, enterNeitherEachOtherNorWhatIsMeantForThisHost) {
-    const auto fromFirst = [](quint16 port, const QString& address = u"192.168.64.1"_s) {
-        return first->console.run("printf 'GET / HTTP/1.0\\r\\n\\r\\n' | nc " + address.toLatin1() + ' ' +
-                                  QByteArray::number(port));
+    const auto fromFirst = [](quint16 port) {
+        return first->console.run("printf 'GET / HTTP/1.0\\r\\n\\r\\n' | nc 192.168.64.1 " + QByteArray::number(port));
     };
-    const auto server = webServer(*second->machine);
-    first->console.run("ip address del 127.0.0.1/8 dev lo; ip route add " + server.host.toLatin1() +
-                       " via 192.168.64.1; echo 1 >/proc/sys/net/ipv4/conf/all/route_localnet");
-    EXPECT_EQ(fromFirst(server.port, server.host), "");
+    EXPECT_EQ(fromFirst(webPort(*second->machine)), "");
     EXPECT_TRUE(pageOf(*second->machine).contains("Tiny guest"));
 
     const auto greet = [](Http::ServerRequest) -> QCoro::Task<Http::Reply> {
@@ -149,11 +136,11 @@ TEST_F(RunningMachines, areFollowedToAnotherAddressEvenWhenItIsTaken) {
         });
     };
     const QByteArray own = second->console.run("cat /address"), others = first->console.run("cat /address");
-    const auto server = webServer(*second->machine);
+    const quint16 port = webPort(*second->machine);
     ASSERT_TRUE(moveTo("192.168.64.251"));
     EXPECT_EQ(known, u"192.168.64.251"_s);
     EXPECT_TRUE(pageOf(*second->machine).endsWith("Tiny guest at " + own + "\n"));
-    EXPECT_EQ(webServer(*second->machine), server) << "programs remember it";
+    EXPECT_EQ(webPort(*second->machine), port) << "programs remember it";
 
     ASSERT_TRUE(moveTo(others));
     EXPECT_NE(known.toUtf8(), others);
