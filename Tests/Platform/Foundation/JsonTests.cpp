@@ -136,6 +136,12 @@ TEST(StoredDocument, WhatCannotBeReadCostsItselfAloneAndIsWrittenAgain) {
     EXPECT_EQ(json["leaves"][1]["made"], "tomorrow");
 }
 
+// Each takes a thousand times the memory that it has in a stranger's record.
+TEST(StoredDocument, GivesUpOnHundredsOfThousandsThatCannotBeRead) {
+    const QByteArray leaves = QByteArray("{},").repeated(300'000);
+    EXPECT_THROW(Json::StoredDocument().read<Tree>(R"({"name":"t","leaves":[)" + leaves + "{}]}"), Json::Error);
+}
+
 TEST(StoredDocument, KeysOfANewerVersionOutlastAnOlderOne) {
     Json::StoredDocument document;
     auto tree = document.read<Tree>(R"({"name":"t","note":"mine","weights":{"a":1,"b":2},"roots":{"deep":[true]},
