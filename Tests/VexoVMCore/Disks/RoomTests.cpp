@@ -137,8 +137,8 @@ TEST(Room, AnExportLeavesAloneWhatOthersWerePromised) {
         Engine::exportBundleArchive(machine.claim(), machine.spec, drive.path() + QStringLiteral("/a.vexovm.tar.gz"));
     };
     {
-        const Platform::PromisedRoom others(drive.path(), 280 * MiB);
-        EXPECT_GE(leastLeft(drive, [&] { EXPECT_THROW(save(drive), Platform::Error); }), 300 * MiB);
+        const Platform::PromisedRoom others(drive.path(), 360 * MiB);
+        EXPECT_GE(leastLeft(drive, [&] { EXPECT_THROW(save(drive), Platform::Error); }), 360 * MiB);
     }
     EXPECT_NO_THROW(save(drive));
     EXPECT_NO_THROW(save(SmallDrive(50))) << "nobody else needs some on a stick";
