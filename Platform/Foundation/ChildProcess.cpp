@@ -1,5 +1,6 @@
 #include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Callbacks.h"
+#include "Platform/Foundation/Clock.h"
 #include "Platform/Foundation/Descriptor.h"
 #include <QFile>
 #include <QProcessEnvironment>
@@ -19,8 +20,6 @@
 
 namespace Platform {
 namespace {
-
-using Clock = std::chrono::steady_clock;
 
 Descriptor opened(const QString& program, int descriptor) {
     if (descriptor < 0) throw ChildProcess::Error(program, errno);

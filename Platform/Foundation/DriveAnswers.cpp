@@ -1,5 +1,6 @@
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Callbacks.h"
+#include "Platform/Foundation/Clock.h"
 #include "Platform/Foundation/Files.h"
 #include <QFileInfo>
 #include <QHash>
@@ -13,7 +14,6 @@
 namespace Platform {
 
 using namespace std::chrono_literals;
-using Clock = std::chrono::steady_clock;
 
 bool driveAnswers(const QString& path, std::chrono::seconds patience) {
     struct Question {
@@ -44,7 +44,7 @@ bool driveAnswers(const QString& path, std::chrono::seconds patience) {
         }
         question = last;
     }
-    return question.answer.wait_until(question.asked + patience) == std::future_status::ready;
+    return question.answer.wait_for(question.asked + patience - Clock::now()) == std::future_status::ready;
 }
 
 void mustAnswer(const QString& path) {

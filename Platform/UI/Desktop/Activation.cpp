@@ -1,5 +1,6 @@
 #include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Desktop/CompositorHints.h"
+#include "Platform/UI/Hand.h"
 #include <QApplication>
 #include <QScreen>
 #include <QTimer>
@@ -139,7 +140,7 @@ static void insistOnFront(QWindow* window) {
     patience->start(300);
 }
 
-void bringToFront(QWidget* window) {
+static void showInFront(QWidget* window) {
     const bool isNew = !window->isVisible();
     window->setWindowState(window->windowState() & ~Qt::WindowMinimized);
     window->show();
@@ -147,6 +148,10 @@ void bringToFront(QWidget* window) {
     QWindow* foremost = foremostOver(window->windowHandle());
     foremost->requestActivate();
     if (isUnderWayland() && !isNew && !foremost->isActive()) insistOnFront(window->windowHandle());
+}
+
+void bringToFront(QWidget* window) {
+    onceNobodyTypes(window, [window] { showInFront(window); });
 }
 
 bool isUnderWayland() { return QGuiApplication::platformName().startsWith(QLatin1StringView("wayland")); }

@@ -23,7 +23,7 @@ void keepWithinScreen(QWidget* window, QSize least);
 // The window itself, or the question or sheet over it, which takes the keyboard in its place.
 QWindow* foremostOver(QWindow* window);
 
-// Shows the window, no longer minimised, in front of all others and with the focus.
+// Shows the window, no longer minimised, in front of all others and with the focus, once nobody types elsewhere.
 void bringToFront(QWidget* window);
 
 // There a program can't hold the keyboard against the desktop's shortcuts, nor tell or undo that it was minimised.

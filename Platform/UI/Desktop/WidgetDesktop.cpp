@@ -7,6 +7,7 @@
 #include "Platform/UI/Controls/Toggle.h"
 #include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Desktop/CompositorHints.h"
+#include "Platform/UI/Hand.h"
 #include "Platform/UI/Layout.h"
 #include "Platform/UI/MarkedText.h"
 #include "Platform/UI/Root.h"
@@ -89,7 +90,25 @@ public:
     }
     ~AlertWindow() override { finish(dismissed(*m_alert)); }
 
-    void showOver(QWidget* behind) {
+    void ask() {
+        if (m_alert->stands)
+            m_stands.emplace([this] {
+                if (!m_alert->stands()) finish(dismissed(*m_alert));
+            });
+        if (m_promise) onceNobodyTypes(this, [this] { showInFront(); });
+    }
+
+protected:
+    void closeEvent(QCloseEvent* event) override {
+        finish(dismissed(*m_alert));
+        Root::closeEvent(event);
+    }
+
+private:
+    void showInFront() {
+        const auto* over = qobject_cast<QWidget*>(m_alert->window.data());
+        QWidget* behind = over && over->isVisible() ? widgetOf(foremostOver(over->windowHandle())) : windowInFront();
+        if (behind) bringToFront(behind);
         settle();
         // Not its child, which would end with it. Under Wayland nothing else keeps it in front and in its middle.
         create();
@@ -102,19 +121,7 @@ public:
             focusDefaultButton();
         raise();
         activateWindow();
-        if (m_alert->stands)
-            m_stands.emplace([this] {
-                if (!m_alert->stands()) finish(dismissed(*m_alert));
-            });
     }
-
-protected:
-    void closeEvent(QCloseEvent* event) override {
-        finish(dismissed(*m_alert));
-        Root::closeEvent(event);
-    }
-
-private:
     static View content(const std::shared_ptr<const Alert>& alert, const std::function<void(AlertAnswer)>& answer) {
         return Component([alert, answer](Published<bool>& suppressed, Published<std::optional<QString>>& typed,
                                          Published<QString>& confirmation) {
@@ -284,11 +291,7 @@ QCoro::Task<AlertAnswer> WidgetDesktop::ask(Alert alert) {
     const auto promise = std::make_shared<QPromise<AlertAnswer>>();
     promise->start();
     QFuture<AlertAnswer> answer = promise->future();
-    auto* over = qobject_cast<QWidget*>(alert.window.data());
-    QWidget* behind = over && over->isVisible() ? widgetOf(foremostOver(over->windowHandle())) : windowInFront();
-    if (behind) bringToFront(behind);
-    auto* window = new AlertWindow(std::make_shared<const Alert>(std::move(alert)), promise);
-    window->showOver(behind);
+    (new AlertWindow(std::make_shared<const Alert>(std::move(alert)), promise))->ask();
     co_return co_await answer;
 }
 

@@ -1,7 +1,9 @@
+#include "Platform/Foundation/Clock.h"
 #include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Controls/Picker.h"
 #include "Platform/UI/Controls/Stepper.h"
 #include "Platform/UI/Controls/TextField.h"
+#include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Desktop/WidgetDesktop.h"
 #include "Platform/UI/Hand.h"
 #include "Tests/Platform/UI/Screen.h"
@@ -13,6 +15,8 @@
 #include <qpa/qplatforminputcontext.h>
 
 using namespace UI;
+using namespace std::chrono_literals;
+using Platform::Clock;
 
 namespace {
 
@@ -156,6 +160,7 @@ TEST(Hand, AKeyThatIsStillHeldReachesNoOtherWindow) {
     repeat(Qt::Key_Escape);
     EXPECT_TRUE(*isOpen);
 
+    Clock::advance(1s); // else it waits until nobody types
     WidgetDesktop desktop;
     std::optional<Platform::AlertAnswer> answer;
     const auto ask = [](WidgetDesktop& desktop, std::optional<Platform::AlertAnswer>& answer) -> QCoro::Task<> {
@@ -186,14 +191,15 @@ TEST(Hand, TheSecondClickOfADoubleClickMeetsNothingElse) {
     }));
     quint64 now = 0;
     const auto clickTwice = [&](const QString& name) {
-        eventually([] { return false; }, 1); // to see what there is
+        screen.settle();
+        Clock::advance(1s); // to see what there is
         auto* button = screen.widget(name);
         const QPointF at = button->mapToGlobal(button->rect().center());
         now += 5000;
         for (int i = 0; i < 2; ++i) {
             click(screen.front().windowHandle(), screen.front().mapFromGlobal(at), now += 150);
             screen.settle();
-            QThread::msleep(450); // the program is busy
+            Clock::advance(450ms); // the program is busy
         }
     };
     clickTwice("Add");
@@ -218,7 +224,8 @@ TEST(Hand, AClickIsLostOnlyWhereAWindowThatWentHadTheFocus) {
         other.setGeometry(screen.root.geometry());
         other.show();
         (wasInFront ? other : screen.root).activateWindow();
-        eventually([] { return false; }, 1); // the hand rests
+        screen.settle();
+        Clock::advance(1s); // the hand rests
         other.hide();
         click(screen.root.windowHandle(), screen.root.rect().center(), 0);
         EXPECT_EQ(pressed, wasInFront ? 0 : 1);
@@ -259,110 +266,46 @@ TEST(Hand, AStepperStopsWhereItCantBeUsedAnyMore) {
     EXPECT_EQ(*memory, 5) << "of a machine that runs";
 }
 
-// As the console of a machine that has started meanwhile.
-TEST(Hand, WhatIsTypedGoesOnInNoGuestThatComesToTheFront) {
+// As the console of a machine that has started meanwhile, and the question of another.
+TEST(Hand, WhatComesByItselfWaitsUntilNobodyTypes) {
     Published<QString> notes;
-    Screen studio(Component([&] { return TextField("Notes", notes); }));
-    enum { typed, entered, composedAndClicked, wentThere };
-    for (const auto before : {typed, entered, composedAndClicked, wentThere}) {
-        Guest guest;
-        guest.isDown = false;
-        if (before == wentThere) {
-            guest.show();
-            QThread::msleep(3100);
-        }
-        studio.root.activateWindow();
-        studio.widget("Notes")->setFocus();
-        studio.settle();
-        if (before == composedAndClicked) {
-            InputMethod method;
-            method.compose("old");
-            click(studio.root.windowHandle(), {1, 1}, 0);
-            studio.settle();
-        } else {
-            press(studio.root.windowHandle(), before == entered ? Qt::Key_Return : Qt::Key_A, "a");
-        }
-        guest.show();
-        if (before == typed || before == entered) // it isn't there yet
-            press(studio.root.windowHandle(), Qt::Key_A, "a");
-        guest.activateWindow();
-        guest.setFocus();
-        studio.settle();
-        press(guest.windowHandle(), Qt::Key_B, "b");
-        EXPECT_EQ(guest.isDown, before != typed) << before;
-        if (before == typed) QThread::msleep(1100);
-        press(guest.windowHandle(), Qt::Key_B, "b");
-        EXPECT_TRUE(guest.isDown) << "after a pause";
-        click(guest.windowHandle(), {1, 1}, 0);
-    }
-}
-
-// As the next console of a stack, which takes the keyboard from another program, too.
-TEST(Hand, WhatIsTypedOnAfterAPauseReachesNoGuestThatComesByItself) {
-    for (const bool isInStudio : {true, false}) {
-        QPlainTextEdit studio;
-        if (isInStudio) {
-            studio.show();
-            studio.activateWindow();
-            studio.setFocus();
-            ASSERT_TRUE(eventually([&] { return studio.hasFocus(); }));
-            press(studio.windowHandle(), Qt::Key_A, "a");
-        }
-        QThread::msleep(1100);
-        ASSERT_EQ(QGuiApplication::focusWindow() != nullptr, isInStudio);
-        Guest guest;
-        guest.isDown = false;
-        guest.show();
-        guest.activateWindow();
-        guest.setFocus();
-        ASSERT_TRUE(eventually([&] { return guest.hasFocus(); }));
-        press(guest.windowHandle(), Qt::Key_F2, {});
-        EXPECT_TRUE(std::exchange(guest.isDown, false)) << "its boot menu";
-        for (const int key : {Qt::Key_B, Qt::Key_Return}) press(guest.windowHandle(), key, "b");
-        EXPECT_FALSE(guest.isDown) << isInStudio;
-        click(guest.windowHandle(), {1, 1}, 0);
-        press(guest.windowHandle(), Qt::Key_B, "b");
-        EXPECT_TRUE(guest.isDown) << "after a click";
-    }
-}
-
-// As in a shell, of which another guest's question knows nothing, or that is gone.
-TEST(Hand, WhatIsTypedAnswersNoQuestionAndGoesOnInNoOtherGuest) {
+    Screen studio(Component([&] { return TextArea("Notes", notes, {2, 5}); }));
+    studio.widget("Notes")->setFocus();
+    Guest console;
     WidgetDesktop desktop;
-    Guest other;
-    other.isDown = false;
-    other.show();
-    auto guest = std::make_unique<Guest>();
-    guest->show();
-    guest->setFocus();
-    const auto type = [&] {
-        guest->activateWindow();
-        EXPECT_TRUE(eventually([&] { return guest->hasFocus(); }));
-        press(guest->windowHandle(), Qt::Key_C, "c");
-    };
-    type();
-
-    const auto answer = desktop.ask(
-        {.message = "Lose its memory?", .buttons = {{.title = "Lose"}, {.title = "Cancel", .cancels = true}}});
-    const auto isInFront = [&](const QWidget* window) { return window && window != guest.get(); };
-    ASSERT_TRUE(eventually([&] { return isInFront(QApplication::activeWindow()); }));
-    const QPointer<QWidget> question = QApplication::activeWindow();
-    for (int i = 0; i < 5; ++i) {
-        QThread::msleep(300);
-        press(question->windowHandle(), Qt::Key_D, "d");
-        for (const int key : {Qt::Key_Space, Qt::Key_Return, Qt::Key_Escape}) press(question->windowHandle(), key, " ");
+    const QString text = "back up the mail server";
+    for (const QChar letter : text) {
+        press(QGuiApplication::focusWindow(), 0, letter);
+        if (*notes == "back ") {
+            bringToFront(&console);
+            Platform::spawn([](WidgetDesktop& desktop) -> QCoro::Task<> {
+                co_await desktop.ask({.message = "Lose its memory?", .buttons = {{"Lose"}, {"Cancel"}}});
+            }(desktop));
+        }
+        Clock::advance(300ms);
+        QThread::msleep(20);
+        studio.settle();
     }
-    EXPECT_TRUE(question->isVisible());
-    QThread::msleep(1100);
-    press(question->windowHandle(), Qt::Key_Escape, {});
-    EXPECT_TRUE(eventually([&] { return answer.isReady(); }));
+    EXPECT_EQ(*notes, text);
+    EXPECT_FALSE(console.isVisible());
 
-    type();
-    guest = nullptr;
-    other.activateWindow();
-    other.setFocus();
-    press(other.windowHandle(), Qt::Key_D, "d");
-    EXPECT_FALSE(other.isDown);
+    Clock::advance(1s);
+    const auto isAsked = [] { return QApplication::activeWindow()->accessibleName() == "Lose its memory?"; };
+    EXPECT_TRUE(eventually([&] { return console.isVisible() && isAsked(); }));
+    QApplication::activeWindow()->close();
+}
+
+TEST(Hand, WhatAKeyOrClickLeadsToComesAtOnce) {
+    Published<QString> name;
+    for (const int key : {0, int(Qt::Key_Return), int(Qt::Key_F5), int(Qt::Key_Control)}) {
+        Screen studio(Component([&] { return TextField("Name", name); }));
+        studio.widget("Name")->setFocus();
+        press(studio.root.windowHandle(), Qt::Key_A, "a");
+        key ? press(studio.root.windowHandle(), key, {}) : click(studio.root.windowHandle(), {1, 1}, 0);
+        Guest console;
+        bringToFront(&console);
+        EXPECT_TRUE(console.isVisible()) << key;
+    }
 }
 
 template<typename Method> void clickWhileComposing() {
@@ -374,7 +317,7 @@ template<typename Method> void clickWhileComposing() {
     Method method;
     screen.widget("Command")->setFocus();
     method.compose("old");
-    eventually([] { return false; }, 1); // the hand rests
+    Clock::advance(1s); // the hand rests
     auto* button = screen.widget("Execute");
     click(screen.root.windowHandle(), button->mapTo(&screen.root, button->rect().center()), 0);
     EXPECT_EQ(run, "rm -r /srv/old");

@@ -1,4 +1,5 @@
 // Drives that are away, silent, read-only or full.
+#include "Platform/Foundation/Clock.h"
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/BusyDrive.h"
 #include "Tests/Support/SilentDrive.h"
@@ -145,7 +146,7 @@ TEST(Drives, AMachineThatStandsTwiceInTheListLosesOnlyOneRecord) {
         }
     });
     const QString disk = studio.machine().diskImagePath();
-    QThread::msleep(1100); // its last answer counts for a second
+    Platform::Clock::advance(std::chrono::seconds(2)); // its last answer counts for one
     isDriveBusy = true;
     for (const char* left : {"two", "one"}) {
         EXPECT_TRUE(studio.request(studio->deleteMachine(studio.id()))) << qPrintable(studio.error());
