@@ -1,5 +1,4 @@
 #include "VexoVMCore/Disks/VMBundleArchive.h"
-#include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
@@ -387,7 +386,7 @@ private:
 // would hold up each window that asks about a snapshot by its name.
 QJsonValue asTyped(const QJsonValue& value) {
     constexpr qsizetype mostTyped = 32'767;
-    if (value.isString()) return Platform::withFewAccentsOnALetter(value.toString().left(mostTyped));
+    if (value.isString()) return value.toString().left(mostTyped);
     if (value.isArray()) {
         QJsonArray parts;
         for (const QJsonValue& part : value.toArray()) parts.append(asTyped(part));
@@ -430,8 +429,7 @@ Imported readManifest(const QString& path, VMMachineSpec usual) {
         }
     }
     for (auto field = stored.begin(); field != stored.end(); ++field)
-        field.value() = field.key() == u"notes" ? Platform::withFewAccentsOnALetter(field.value().toString())
-                                                : asTyped(field.value());
+        if (field.key() != u"notes") field.value() = asTyped(field.value());
     Json::StoredDocument document;
     Imported imported{.machine = document.read<VMMachineSpec>(Json::document(stored, false)),
                       .isGuessed = !guessed.isEmpty()};

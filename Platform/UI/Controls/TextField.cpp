@@ -1,5 +1,4 @@
 #include "Platform/UI/Controls/TextField.h"
-#include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/TaskOwner.h"
 #include "Platform/UI/Controls/ControlSize.h"
 #include "Platform/UI/Controls/MenuStyle.h"
@@ -23,20 +22,43 @@ struct FieldNode {
     QString placeholder;
     Binding<QString> text{QString(), {}};
     TextFieldOptions options;
-    Lines lines; // most = 0: as many as fit
 };
-
-static void showTextMenu(QMenu* menu, const QPoint& at) {
-    if (!menu) return;
-    menu->setStyle(MenuStyle::shared());
-    menu->setAttribute(Qt::WA_DeleteOnClose);
-    menu->popup(at);
-}
 
 static bool isReturn(const QEvent* event) {
     const int key = static_cast<const QKeyEvent*>(event)->key();
     return key == Qt::Key_Return || key == Qt::Key_Enter;
 }
+
+template<class W> class Input : public W {
+public:
+    std::function<void()> focusChanged;
+    Action submit; // what Return does, alone or with Ctrl
+
+protected:
+    // Return is this field's, not the window's default button's.
+    bool event(QEvent* event) override {
+        if (event->type() == QEvent::ShortcutOverride && submit && isReturn(event)) {
+            event->accept();
+            return true;
+        }
+        return W::event(event);
+    }
+    void focusInEvent(QFocusEvent* event) override {
+        W::focusInEvent(event);
+        if (focusChanged) focusChanged();
+    }
+    void focusOutEvent(QFocusEvent* event) override {
+        W::focusOutEvent(event);
+        if (focusChanged) focusChanged();
+    }
+    void contextMenuEvent(QContextMenuEvent* event) override {
+        QMenu* menu = this->createStandardContextMenu();
+        if (!menu) return;
+        menu->setStyle(MenuStyle::shared());
+        menu->setAttribute(Qt::WA_DeleteOnClose);
+        menu->popup(event->globalPos());
+    }
+};
 
 // What one line and several have in common: their colours, and the frame around them.
 template<class N> class FieldElement : public ElementOf<N> {
@@ -120,33 +142,6 @@ private:
 // ------------------------------------------------------------------------------------------------ one line
 struct TextFieldNode : NodeOf<class TextFieldElement>, FieldNode {};
 
-class LineInput : public QLineEdit {
-public:
-    std::function<void()> focusChanged;
-    bool submits = false;
-
-protected:
-    // Return is this field's, not the window's default button's.
-    bool event(QEvent* event) override {
-        if (event->type() == QEvent::ShortcutOverride && submits && isReturn(event)) {
-            event->accept();
-            return true;
-        }
-        return QLineEdit::event(event);
-    }
-    void focusInEvent(QFocusEvent* event) override {
-        QLineEdit::focusInEvent(event);
-        if (focusChanged) focusChanged();
-    }
-    void focusOutEvent(QFocusEvent* event) override {
-        QLineEdit::focusOutEvent(event);
-        if (focusChanged) focusChanged();
-    }
-    void contextMenuEvent(QContextMenuEvent* event) override {
-        showTextMenu(createStandardContextMenu(), event->globalPos());
-    }
-};
-
 // Qt keeps the line break of a line that was copied and pasted, and shows it as a blank or, in a password, as a dot.
 static QString withoutLineEnd(QString text) {
     while (text.endsWith(u'\n') || text.endsWith(u'\r')) text.chop(1);
@@ -157,7 +152,7 @@ class TextFieldElement : public FieldElement<TextFieldNode> {
 public:
     void update(const TextFieldNode* before) override {
         if (!before) {
-            m_line = new LineInput;
+            m_line = new Input<QLineEdit>;
             m_line->setFrame(false);
             m_line->focusChanged = [this] { repaint(); };
             setWidget(m_line);
@@ -171,7 +166,7 @@ public:
                 if (const auto submit = node().options.onSubmit) submit();
             });
         }
-        m_line->submits = bool(node().options.onSubmit);
+        m_line->submit = node().options.onSubmit;
         m_line->setEchoMode(node().options.masked ? QLineEdit::Password : QLineEdit::Normal);
         m_line->setAlignment(alignment());
         dress(m_line);
@@ -199,7 +194,7 @@ private:
         m_line->setText(node().text.value);
         m_line->setCursorPosition(caret);
     }
-    LineInput* m_line = nullptr;
+    Input<QLineEdit>* m_line = nullptr;
 };
 
 View TextField(const QString& placeholder, const Binding<QString>& text, const TextFieldOptions& options) {
@@ -211,21 +206,17 @@ View TextField(const QString& placeholder, const Binding<QString>& text, const T
 }
 
 // ------------------------------------------------------------------------------------------------ several lines
-struct TextAreaNode : NodeOf<class TextAreaElement>, FieldNode {};
+struct TextAreaNode : NodeOf<class TextAreaElement>, FieldNode {
+    Lines lines;
+};
 
-// For each line that it fills, Qt looks through the rest of the word: one of some megabytes would take an hour.
-static QTextOption::WrapMode wrapping(const QString& text) {
-    qsizetype length = 0;
-    const auto endsWord = [](QChar c) { return c.isSpace() && c.decompositionTag() != QChar::NoBreak; };
-    const auto isEndless = [&](QChar c) { return (length = endsWord(c) ? 0 : length + 1) > 20'000; };
-    return std::ranges::any_of(text, isEndless) ? QTextOption::WrapAnywhere : QTextOption::WrapAtWordBoundaryOrAnywhere;
-}
-
-class AreaInput : public QPlainTextEdit {
+class AreaInput : public Input<QPlainTextEdit> {
 public:
-    std::function<void()> focusChanged;
-    Action submit;
     using QPlainTextEdit::setViewportMargins;
+    // For each line that it fills, Qt looks through the rest of the word: one of some megabytes would take an hour.
+    void makeReadyFor(qsizetype letters) {
+        setWordWrapMode(letters > 100'000 ? QTextOption::WrapAnywhere : QTextOption::WrapAtWordBoundaryOrAnywhere);
+    }
     // Painted here: Qt's own stands on the left in every window.
     void setPlaceholderText(const QString& text) {
         if (std::exchange(m_placeholder, text) != text) viewport()->update();
@@ -241,13 +232,6 @@ protected:
         const auto side = document()->defaultTextOption().alignment() & Qt::AlignHorizontal_Mask;
         painter.drawText(viewport()->rect(), int(side | Qt::AlignTop) | Qt::TextWordWrap, m_placeholder);
     }
-    bool event(QEvent* event) override {
-        if (event->type() == QEvent::ShortcutOverride && submit && isReturn(event)) {
-            event->accept();
-            return true;
-        }
-        return QPlainTextEdit::event(event);
-    }
     void keyPressEvent(QKeyEvent* event) override {
         if (submit && isReturn(event) && event->modifiers() & Qt::ControlModifier) {
             const auto run = submit;
@@ -255,23 +239,9 @@ protected:
         }
         QPlainTextEdit::keyPressEvent(event);
     }
-    void insertFromMimeData(const QMimeData* pasted) override { // a guest may have filled the clipboard
-        if (!pasted->hasText()) return;
-        QMimeData readable;
-        readable.setText(Platform::withFewAccentsOnALetter(pasted->text()));
-        if (wrapping(readable.text()) == QTextOption::WrapAnywhere) setWordWrapMode(QTextOption::WrapAnywhere);
-        QPlainTextEdit::insertFromMimeData(&readable);
-    }
-    void focusInEvent(QFocusEvent* event) override {
-        QPlainTextEdit::focusInEvent(event);
-        if (focusChanged) focusChanged();
-    }
-    void focusOutEvent(QFocusEvent* event) override {
-        QPlainTextEdit::focusOutEvent(event);
-        if (focusChanged) focusChanged();
-    }
-    void contextMenuEvent(QContextMenuEvent* event) override {
-        showTextMenu(createStandardContextMenu(), event->globalPos());
+    void insertFromMimeData(const QMimeData* pasted) override {
+        makeReadyFor(document()->characterCount() + pasted->text().size());
+        QPlainTextEdit::insertFromMimeData(pasted);
     }
 
 private:
@@ -335,7 +305,7 @@ private:
         const QScopedValueRollback showing(m_showing, true);
         const int caret = caretIn(shown, m_area->textCursor().position());
         m_area->clear(); // which the other way of breaking lines would lay out anew
-        m_area->setWordWrapMode(wrapping(node().text.value));
+        m_area->makeReadyFor(node().text.value.size());
         m_area->setPlainText(node().text.value);
         QTextCursor cursor = m_area->textCursor();
         cursor.setPosition(caret);

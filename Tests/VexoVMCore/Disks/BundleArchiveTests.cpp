@@ -223,17 +223,6 @@ TEST(BundleArchive, NamesThatNobodyCouldTypeAreShortened) { // a question about 
     EXPECT_LT(there.snapshots[0].name.size() + there.nbdDisks[0].name.size(), 100'000);
 }
 
-TEST(BundleArchive, NotesHaveNoEndlessAccents) { // the windows stood still at each blink of a caret in them
-    const QString honest = "Für 👩🏽‍👩🏽‍👧🏽‍👦🏽: שָׁלוֹם, हिन्दी\n";
-    for (const char* part : {"\u05bc\u05b7", "\u0301\u200d", "\U0001d165"}) {
-        Machine machine;
-        machine.spec.notes = honest.repeated(9) + QString(part).repeated(300'000);
-        const QString notes = arrived(machine).notes;
-        EXPECT_TRUE(notes.startsWith(honest.repeated(9))) << notes.toStdString();
-        EXPECT_LT(notes.size(), 1000);
-    }
-}
-
 TEST(BundleArchive, HostileOnesLeaveNoTrace) {
     const struct {
         const char *make, *problem;

@@ -396,9 +396,6 @@ TEST(Controls, ATextAreaTakesWhateverAGuestHasPutOnTheClipboard) { // one endles
     QGuiApplication::clipboard()->setText(word);
     screen.widget<QPlainTextEdit>("Notes")->paste();
     EXPECT_TRUE(*notes == word);
-    QGuiApplication::clipboard()->setText(QString(700'000, u'\u0301')); // nor did the caret blink in so many accents
-    screen.widget<QPlainTextEdit>("Notes")->paste();
-    EXPECT_LT(notes->size(), word.size() + 100);
 }
 
 TEST(Controls, TakeTheFontAndTheWidthThatAViewAsksFor) {
