@@ -30,9 +30,6 @@ SingleInstance::OutOfReach::OutOfReach(const Holder& holder)
           translated("Process %1 on %2 has this folder, and doesn't answer.").arg(holder.process).arg(holder.computer))
     , holder(holder) {}
 
-SingleInstance::EarlierVersionRuns::EarlierVersionRuns()
-    : Error(QStringLiteral("An earlier version is still running.")) {}
-
 bool SingleInstance::lock() {
     if (!m_lock) {
         Files::makePrivateFolder(m_folder);
@@ -45,29 +42,6 @@ bool SingleInstance::lock() {
     if (::flock(m_lock.get(), LOCK_EX | LOCK_NB) == 0) return true; // it ends with its process, however that ends
     if (errno != EWOULDBLOCK && errno != EINTR) throw Files::Error(m_folder, systemError());
     return false;
-}
-
-// They know only their own lock, and would look after the same machines. Shared, it keeps them out, but no studio that
-// has another folder.
-bool SingleInstance::lockOutEarlierVersions() {
-    if (m_formerFolder.isEmpty()) return true;
-    if (!m_formerLock) {
-        const QByteArray path = QFile::encodeName(m_formerFolder + QStringLiteral("/lock"));
-        try {
-            Files::makePrivateFolder(m_formerFolder);
-            m_formerLock = Descriptor(::open(path.constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-        } catch (const Files::Error&) { // then none of them runs there either
-        }
-    }
-    return !m_formerLock || ::flock(m_formerLock.get(), LOCK_SH | LOCK_NB) == 0 || errno != EWOULDBLOCK;
-}
-
-bool SingleInstance::showEarlierVersion() const {
-    QLocalSocket socket;
-    socket.connectToServer(m_formerFolder + QStringLiteral("/socket"));
-    if (!socket.waitForConnected(1000)) return false;
-    socket.write("[]\n"); // opens nothing but its window
-    return socket.waitForReadyRead(10'000);
 }
 
 // A program that was replaced by an update goes on as it was, and can still be read.
@@ -103,15 +77,8 @@ std::optional<SingleInstance::Answer> SingleInstance::claim(const QStringList& m
     QElapsedTimer waiting;
     for (waiting.start();; QThread::msleep(50)) {
         if (lock()) {
-            if (lockOutEarlierVersions()) {
-                listen();
-                return {};
-            }
-            // While it ends, others wait for us. Else a person reads that it runs, quits it and starts again.
-            sign({});
-            if (!showEarlierVersion() && !waiting.hasExpired(120'000)) continue;
-            m_lock.close();
-            throw EarlierVersionRuns();
+            listen();
+            return {};
         }
         const Holder first = holder();
         QLocalSocket socket;

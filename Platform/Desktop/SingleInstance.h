@@ -13,10 +13,7 @@ namespace Platform {
 // the folder for as long as its process lives; later ones hand it what they were started with, and end.
 class SingleInstance {
 public:
-    // Earlier versions had their lock and socket elsewhere, in `formerFolder`.
-    explicit SingleInstance(const QString& folder, const QString& formerFolder = {})
-        : m_folder(folder)
-        , m_formerFolder(formerFolder) {}
+    explicit SingleInstance(const QString& folder) : m_folder(folder) {}
 
     struct Answer {
         QString text; // a failure without a text: the first has quit before it was done
@@ -28,7 +25,7 @@ public:
         }
     };
     // None for the first: the folder is its own. Else what the first says, once it has done what the message asks for.
-    // Throws OutOfReach when the first can't be asked, and EarlierVersionRuns once that one shows its window.
+    // Throws OutOfReach when the first can't be asked.
     std::optional<Answer> claim(const QStringList& message);
     // What the last part of a message begins with that comes from another build, before the path of that program.
     static inline const QString otherBuild = QStringLiteral("--other-build=");
@@ -55,20 +52,15 @@ public:
         explicit OutOfReach(const Holder& holder);
         Holder holder;
     };
-    struct EarlierVersionRuns : Error {
-        EarlierVersionRuns();
-    };
 
 private:
     bool lock();
-    bool lockOutEarlierVersions();
-    bool showEarlierVersion() const;
     void listen();
     void sign(const QString& socket);
     Holder holder() const;
 
-    const QString m_folder, m_formerFolder;
-    Descriptor m_lock, m_formerLock;
+    const QString m_folder;
+    Descriptor m_lock;
     QLocalServer m_server;
 };
 

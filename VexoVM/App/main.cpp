@@ -86,12 +86,6 @@ static bool isBuiltForThisSystem() {
            (here.majorVersion() == then.majorVersion() && here.minorVersion() == then.minorVersion());
 }
 
-// Where versions before this one had their lock and socket.
-static QString formerInstanceFolder() {
-    const QString runtime = qEnvironmentVariable("XDG_RUNTIME_DIR"), user = QFileInfo("/proc/self").owner();
-    return (runtime.isEmpty() ? QDir::tempPath() + "/runtime-" + user : runtime) + "/VexoVM";
-}
-
 // A desktop's session manager may also end a program by this event alone, as Xfce's "Quit Program" does. Qt would close
 // the windows and leave, and take all guests along.
 class Application : public Platform::Guarded<QApplication> {
@@ -145,8 +139,7 @@ int main(int argc, char** argv) {
     }
 
     // Before anything is read or swept: two studios would take each other's running machines for stopped ones.
-    std::optional<Platform::SingleInstance> instance(std::in_place, VMStore::defaultDirectory(),
-                                                     formerInstanceFolder());
+    std::optional<Platform::SingleInstance> instance(std::in_place, VMStore::defaultDirectory());
     const bool isSilent = headless || isUnseen;
     QString problem;
     try {
@@ -167,9 +160,6 @@ int main(int argc, char** argv) {
         }
     } catch (const Platform::SingleInstance::OutOfReach& error) {
         problem = isTaken(error.holder);
-    } catch (const Platform::SingleInstance::EarlierVersionRuns&) {
-        problem = vexoText("An older VexoVM still runs. Quit it, then start again.",
-                           "Daha eski bir VexoVM hâlâ çalışıyor. Onu kapatıp yeniden başlatın.");
     } catch (const Platform::Error& error) {
         problem = error.text();
     }

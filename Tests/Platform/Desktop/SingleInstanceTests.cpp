@@ -92,41 +92,6 @@ TEST_F(OneFolder, WhoCantBeReachedIsNamed) {
     }
 }
 
-// Theirs is a lock and a socket of another place, and their inventory the same.
-TEST_F(OneFolder, AnEarlierVersionIsShownAndNothingBegunBesideIt) {
-    const QString former = parent.filePath(QStringLiteral("former")), path = former + QStringLiteral("/lock");
-    Platform::Files::makePrivateFolder(former);
-    Platform::Descriptor theirs(::open(QFile::encodeName(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-    ASSERT_EQ(::flock(theirs.get(), LOCK_EX), 0);
-    QLocalServer earlier;
-    ASSERT_TRUE(earlier.listen(former + QStringLiteral("/socket")));
-    QByteArray received;
-    QObject::connect(&earlier, &QLocalServer::newConnection, &earlier, [&] {
-        QLocalSocket* socket = earlier.nextPendingConnection();
-        QObject::connect(socket, &QLocalSocket::readyRead, socket, [&received, socket] {
-            received = socket->readAll();
-            socket->write("1");
-            socket->disconnectFromServer();
-        });
-    });
-    SingleInstance refusing(folder, former); // its message stands until the person has read it
-    std::atomic<int> refused = 0;
-    std::thread later([&] {
-        EXPECT_THROW(refusing.claim({}), SingleInstance::EarlierVersionRuns);
-        refused = 1;
-    });
-    EXPECT_TRUE(eventually([&] { return refused == 1; }));
-    later.join();
-    EXPECT_EQ(Json::read<QStringList>(received), QStringList()) << "nothing but its window";
-
-    theirs.close();
-    SingleInstance first(folder, former), beside(parent.filePath(QStringLiteral("another home")), former);
-    EXPECT_FALSE(first.claim({}));
-    EXPECT_FALSE(beside.claim({}));
-    theirs = Platform::Descriptor(::open(QFile::encodeName(path).constData(), O_RDWR | O_CLOEXEC));
-    EXPECT_NE(::flock(theirs.get(), LOCK_EX | LOCK_NB), 0) << "and none of them begins beside this one";
-}
-
 TEST_F(OneFolder, WhoIsAnsweredByAnotherBuildLearnsOfIt) {
     SingleInstance first(folder);
     first.onOtherStart = [](QStringList, std::stop_token) -> QCoro::Task<QString> { co_return QString(); };
