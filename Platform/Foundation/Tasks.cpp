@@ -37,7 +37,7 @@ static QCoro::Task<> guarded(QCoro::Task<> task) {
     } catch (const OwnerGone&) {
         // Nobody is left to care.
     } catch (const std::exception& error) {
-        qCritical("A task ended with an error that it should have handled: %s", error.what());
+        survive(error);
     }
 }
 
