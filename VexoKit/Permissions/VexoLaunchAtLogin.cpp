@@ -50,12 +50,11 @@ void VexoLaunchAtLogin::adjustUnits() {
     }
     if (areNew) Platform::UserUnits::reload(); // one of them may be running this very program
     // Started in a terminal, or by a browser, it is in that program's unit; by GNOME's Files, in that of the session's
-    // bus. One of somebody's own making is for it.
-    static const QRegularExpression ofPrograms(
-        "^(app-|dbus|gnome-terminal-|ptyxis-spawn-|tmux-spawn-|vte-spawn-|xdg-desktop-portal)");
+    // bus. A service of somebody's own making is for it: systemd has started it there itself.
     const QString unit = Platform::UserUnits::ofThisProgram();
     const qint64 process = QCoreApplication::applicationPid();
-    if (unit.contains(ofPrograms) && !unit.contains(nameInUnits()))
+    const bool isItsOwn = unit.contains(nameInUnits()) || qgetenv("SYSTEMD_EXEC_PID").toLongLong() == process;
+    if (!unit.isEmpty() && !isItsOwn)
         Platform::UserUnits::make(QStringLiteral("app-%1-%2.scope").arg(nameInUnits()).arg(process), process);
 }
 

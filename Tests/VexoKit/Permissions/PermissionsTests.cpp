@@ -83,12 +83,15 @@ TEST(LaunchAtLogin, LeavesTheUnitOfTheProgramThatStartedIt) {
         return std::exchange(systemd.made, {}).keys();
     };
     const QString name = qApp->applicationName();
-    for (const QString& own : {"app-" + name + "@1.service", "app-gnome-" + name + "-1.scope", QString("mine.service")})
+    for (const QString& own : {"app-" + name + "@1.service", "app-gnome-" + name + "-1.scope", QString()})
         EXPECT_EQ(unitsMadeFrom(own.toUtf8()), QStringList());
     for (const char* others :
          {"app-org.kde.konsole@1.service", "tmux-spawn-1.scope", "gnome-terminal-server.service", "dbus.service"})
         EXPECT_EQ(unitsMadeFrom(others),
                   QStringList(QStringLiteral("app-%1-%2.scope").arg(name).arg(qApp->applicationPid())));
+    qputenv("SYSTEMD_EXEC_PID", QByteArray::number(qApp->applicationPid()));
+    EXPECT_EQ(unitsMadeFrom("mine.service"), QStringList());
+    qunsetenv("SYSTEMD_EXEC_PID");
 }
 
 // A program may lie anywhere. This one runs again from such a place, and a desktop's launcher, which refuses an entry
