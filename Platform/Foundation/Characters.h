@@ -33,17 +33,6 @@ inline QString withFewMarksInARow(QString text) {
     return text.removeIf([&](QChar c) { return (inARow = marks.contains(c) ? inARow + 1 : 0) > 8; });
 }
 
-// No language puts thirty accents on a letter. A million can't be parted into lines: a field that shows them would lay
-// them all out each time that its caret blinks.
-inline QString withFewAccentsOnALetter(const QString& text) {
-    QList<uint> codes = text.toUcs4();
-    int inARow = 0;
-    codes.removeIf([&](uint c) {
-        return (inARow = QChar::isMark(c) || QChar::category(c) == QChar::Other_Format ? inARow + 1 : 0) > 30;
-    });
-    return QString::fromUcs4(reinterpret_cast<const char32_t*>(codes.constData()), codes.size());
-}
-
 // Why a program failed, for a message: before that, it tells of other things, and a guest may tell so much that laying
 // it out would hold the windows up.
 inline QString lastWords(const QString& said) { return said.trimmed().right(3000).section(u'\n', -6); }
