@@ -5,9 +5,8 @@
 namespace UI {
 
 struct ShapeNode : NodeOf<class ShapeElement> {
-    enum Kind { Rectangle, Rounded, Capsule, Circle, Arc, Custom } kind = Rectangle;
+    enum Kind { Rectangle, Rounded, Capsule, Circle, Arc } kind = Rectangle;
     double radius = 0, from = 0, to = 0;
-    std::function<QPainterPath(const QRectF&)> custom;
     std::optional<Fill> fill, stroke;
     Line line;
     bool inside = false;
@@ -27,8 +26,8 @@ struct ShapeNode : NodeOf<class ShapeElement> {
         return Shape(NodePtr(std::move(node)));
     }
     bool looksLike(const ShapeNode& o) const {
-        return kind == o.kind && kind != Custom && radius == o.radius && from == o.from && to == o.to &&
-               fill == o.fill && stroke == o.stroke && line == o.line && inside == o.inside;
+        return kind == o.kind && radius == o.radius && from == o.from && to == o.to && fill == o.fill &&
+               stroke == o.stroke && line == o.line && inside == o.inside;
     }
     QPainterPath path(const QRectF& bounds) const;
 };
@@ -70,7 +69,6 @@ QPainterPath ShapeNode::path(const QRectF& r) const {
         path.arcMoveTo(square, 90 - from);
         path.arcTo(square, 90 - from, from - to);
         break;
-    case Custom: return custom(r);
     }
     return path;
 }
@@ -140,8 +138,5 @@ Shape Rounded(double radius) { return ShapeNode::of(ShapeNode::Rounded, radius);
 Shape Capsule() { return ShapeNode::of(ShapeNode::Capsule); }
 Shape Circle() { return ShapeNode::of(ShapeNode::Circle); }
 Shape Arc(double from, double to) { return ShapeNode::of(ShapeNode::Arc, 0, from, to); }
-Shape Path(std::function<QPainterPath(const QRectF&)> path) {
-    return ShapeNode::changed(ShapeNode::of(ShapeNode::Custom), [&](ShapeNode& n) { n.custom = std::move(path); });
-}
 
 } // namespace UI

@@ -31,6 +31,5 @@ Shape Rounded(double radius); // with corners that start softly
 Shape Capsule();
 Shape Circle();
 Shape Arc(double from, double to); // degrees, clockwise from the top
-Shape Path(std::function<QPainterPath(const QRectF& bounds)> path);
 
 } // namespace UI
