@@ -4,7 +4,7 @@
 namespace Platform {
 
 // Whether a program of the user's desktop is registered for this address's scheme or this file's kind. Qt's opener
-// reports success either way.
+// reports success without one, too.
 bool hasOpener(const QUrl& url);
 
 } // namespace Platform

@@ -9,7 +9,7 @@ namespace Platform {
 //   Changes news(*this, [&] { (void)status(id); });
 //   while (!enough()) co_await news;
 //
-// Both outlive the task's owner until then, and look at nothing of it any more.
+// The task and its Changes outlive the owner until then, and look at nothing of it any more.
 class Changes : public Wakeup {
 public:
     Changes(const TaskOwner& owner, std::function<void()> look)

@@ -8,7 +8,7 @@ namespace Platform {
 // path's drive says nothing for so long, which this blocks for. One that isn't there answers: that it isn't.
 bool driveAnswers(const QString& path, std::chrono::seconds patience = std::chrono::seconds(3));
 inline constexpr std::chrono::seconds untilDisksSpin{15}; // for what can't be done without it
-void mustAnswer(const QString& path);                     // by then; throws Files::Error
+void mustAnswer(const QString& path);                     // throws Files::Error once disks would have begun to spin
 
 // Whether something that a person chose is there. What a silent drive holds isn't, once disks would spin.
 bool isThere(const QString& path, std::chrono::seconds patience = untilDisksSpin);
@@ -17,8 +17,8 @@ bool isThere(const QString& path, std::chrono::seconds patience = untilDisksSpin
 // can't tell, as one in the network that is just coming back: taken for "no", that would cost what the file holds.
 bool hasFile(const QString& path);
 
-// Whether it is the empty place of a drive that was there before, or that the system's table mounts there: what is
-// written now would be hidden once the drive comes.
+// Whether the path is the empty place of a drive that was there before, or that the system's table mounts there: what
+// is written now would be hidden once the drive comes.
 bool awaitsDrive(const QString& path, const QString& table = QStringLiteral("/etc/fstab"));
 
 } // namespace Platform

@@ -33,7 +33,7 @@ QByteArray read(const QString& path);
 QByteArray contents(const QString& path); // nothing where it can't be read
 // The file holds the old bytes or the new ones, never a mixture, also after a power cut.
 void replace(const QString& path, const QByteArray& bytes, QFileDevice::Permissions permissions = sharedFile);
-// Puts a finished file in the other's place, in the same file system, with the same promise.
+// Puts a finished file in the place of another on the same file system. That place never holds a mixture of the two.
 void moveOver(const QString& from, const QString& to);
 
 // Joins a folder and a name that came from outside; throws unless the name is one plain component.

@@ -145,7 +145,7 @@ template<class T> struct Reader {
     template<class M, class F> void field(const char* key, M T::*member, F&& fallback) {
         if (!takeReadable(key, member)) record.*member = fallback(std::as_const(record));
     }
-    // Runs once all fields above are read; writing skips it.
+    // Runs once all fields named before it are read; writing skips it.
     template<class F> void then(F&& finish) { finish(record); }
 };
 

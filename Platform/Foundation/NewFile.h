@@ -23,7 +23,7 @@ public:
     void append(const char* bytes, qint64 size);
     void sync();                                                                 // onto the disk
     void commit();                                                               // into its place
-    void becomes(const QByteArray& whole, QFileDevice::Permissions permissions); // all of the above
+    void becomes(const QByteArray& whole, QFileDevice::Permissions permissions); // all steps at once
 
 private:
     NewFile(Descriptor&& folder, const QString& path, const QString& draftName);

@@ -6,7 +6,7 @@ namespace Platform {
 
 // Why the system refuses something, in the person's language.
 QString systemError(int number = errno);
-// The same where Qt has told it: its words are English, or those of the system's language.
+// What Qt says of that is English, or in the system's language: this puts it into the person's, too.
 QString systemError(const QString& errorString);
 
 } // namespace Platform

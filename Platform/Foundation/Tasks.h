@@ -87,7 +87,7 @@ void usePlainEventLoopsInThreads();
 // Runs `work` on the main thread, in a later turn of its event loop.
 void onMainThread(std::function<void()> work);
 
-// Lets a task run on by itself. What it throws is logged as a programming error: a task handles its own failures.
+// Lets a task run on by itself. What it throws is told as that of a callback is: see survive().
 void spawn(QCoro::Task<> task);
 template<class T> void spawn(QCoro::Task<T> task) {
     spawn([](QCoro::Task<T> task) -> QCoro::Task<> { co_await task; }(std::move(task)));

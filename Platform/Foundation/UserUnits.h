@@ -2,7 +2,7 @@
 #include <QString>
 
 // The units in which the user's systemd holds programs. When the kernel ends a process for want of memory, systemd may
-// end all that is in the same unit. All of these wait for it.
+// end all that is in the same unit. Each function here waits for systemd.
 namespace Platform::UserUnits {
 
 void reload();           // after a change of their files

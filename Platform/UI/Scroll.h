@@ -55,7 +55,7 @@ template<class Items, class Key, class Build> View LazyColumn(double spacing, It
     return LazyColumn(spacing, Center, std::move(items), std::move(key), std::move(build));
 }
 
-// The same side by side, in a Scroll that moves sideways.
+// Rows side by side, in a Scroll that moves sideways; only those in sight exist.
 View LazyRow(double spacing, Rows rows);
 
 } // namespace UI

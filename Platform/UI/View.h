@@ -125,7 +125,7 @@ public:
                 std::function<bool(const QStringList&)> accepts = {}) const;
     View passThrough() const; // clicks go to what is behind
     View hitShape(const Shape& shape) const;
-    View focus(const Binding<bool>& focused) const; // both ways
+    View focus(const Binding<bool>& focused) const; // tells whether it has the focus, and gives it
     View tooltip(const QString& text) const;
     // What a screen reader says. A role is for what has no control inside, such as a heading or a drawing.
     View accessible(const QString& name, const QString& description = {},
@@ -142,7 +142,7 @@ public:
     View sheet(const Binding<bool>& shown, std::function<View()> content) const;
     template<class T>
     View sheet(Published<std::optional<T>>& item, std::function<View(const std::type_identity_t<T>&)> content) const;
-    // The same, beside this view; a click elsewhere closes it.
+    // A small window beside this view while `shown` holds; a click elsewhere closes it.
     View popover(const Binding<bool>& shown, std::function<View()> content) const;
 
 private:

@@ -12,12 +12,11 @@ struct VexoAISettings {
     bool hasSavedAPIKey = false; // for the provider in force
     // Whether a key of one's own is kept for clouds. It asks the keyring, so it is called only by a click.
     std::function<QCoro::Task<bool>()> onFindOwnKey = {};
-    // They answer whether it was done, and tell of a failure themselves. Without one of the last two, there is no
-    // button for it.
+    // Saving and clearing answer whether it was done, and tell of a failure themselves.
     std::function<QCoro::Task<bool>(QString key)> onSaveAPIKey;
-    std::function<QCoro::Task<bool>()> onClearAPIKey = {};
-    std::function<void()> onConnectLocalAIGateway = {};
-    VexoCreditsContext credits; // with the card's accent and language
+    std::function<QCoro::Task<bool>()> onClearAPIKey = {}; // without it there is no button for that
+    std::function<void()> onConnectLocalAIGateway = {};    // without it there is no button for that
+    VexoCreditsContext credits;                            // with the card's accent and language
     VexoAIModelCatalogStore& catalogStore;
 };
 

@@ -10,7 +10,7 @@ public:
     AccountFiles(const std::optional<QString>& accountDirectory, const std::optional<QString>& legacyAccountDirectory);
 
     std::optional<QString> token(const QString& gateway) const;
-    // Both throw Platform::Files::Error, and keep what else the files hold.
+    // What changes a token throws Platform::Files::Error, and keeps what else the files hold.
     void saveToken(const QString& gateway, const QString& token) const; // a blank one changes nothing
     void clearToken(const QString& gateway) const;
 

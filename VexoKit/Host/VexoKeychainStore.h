@@ -16,8 +16,8 @@ namespace VexoKeychainStore {
 void save(const QString& secret, const QString& service, const QString& account);
 // Nothing where none is saved. Throws VexoKeychainError where one may be, but can't be read: never make a new one then.
 std::optional<QString> read(const QString& service, const QString& account);
-std::optional<QString> load(const QString& service, const QString& account); // for whoever needn't tell these apart
-bool exists(const QString& service, const QString& account); // never asks the user anything
+std::optional<QString> load(const QString& service, const QString& account); // nothing also where it can't be read
+bool exists(const QString& service, const QString& account);                 // never asks the user anything
 // True if the keyring holds no such secret afterwards; false if it does, or can't be asked.
 bool remove(const QString& service, const QString& account);
 

@@ -29,7 +29,7 @@ public:
 
     // The newest entries of the current file, newest first.
     QList<VexoLogEntry> recentEntries(int limit, VexoLogLevel minimumLevel = VexoLogLevel::debug);
-    // The same entries as people read them, oldest first.
+    // The newest entries as people read them, oldest first.
     QString exportPlainText(int limit, VexoLogLevel minimumLevel = VexoLogLevel::debug);
     void revealInFinder(Platform::Desktop& desktop);
     void clear();

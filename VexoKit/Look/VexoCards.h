@@ -4,7 +4,7 @@
 // Rows under each other on glass, as wide as the room.
 UI::View VexoCard(const UI::Views& rows);
 
-// The same under a title.
+// A card under a title.
 //
 //   VexoTitledCard({.title = "Disks", .symbol = "internaldrive.fill", .trailing = addButton}, {row, row})
 struct VexoTitle {
@@ -35,6 +35,6 @@ struct VexoSelection {
     double padding = 11;
 };
 UI::View VexoSelectableCard(const VexoSelection& selection, UI::Action choose, const UI::View& content);
-// The same as a capsule with a few words, for filters and presets.
+// One of several to choose from, as a capsule with a few words: for filters and presets.
 UI::View VexoSelectablePill(const VexoSelection& selection, UI::Action choose, const QString& title,
                             const QString& symbol = {});

@@ -23,6 +23,5 @@ UI::View VexoCaption(const QString& text);
 // Small text of equal letters that can be selected: a path, an address, a command.
 UI::View VexoCode(const QString& text);
 
-// One at the start of a line and one, never squeezed, at its end; where that leaves the first too little room, the
-// second goes below it.
+// `leading` at the start of a line and `trailing`, never squeezed, at its end, or below where there is too little room.
 UI::View VexoSpread(const UI::View& leading, const UI::View& trailing);

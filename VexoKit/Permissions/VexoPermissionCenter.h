@@ -16,7 +16,7 @@ QUrl settingsURL(VexoSystemPermissionKind kind);
 
 struct VexoCodeSignatureStatus {
     enum Kind { stableCertificate, adHocCDHash, unsigned_, unknown } kind = unknown;
-    QString requirement = {}; // of the first two
+    QString requirement = {}; // of what is signed
     bool operator==(const VexoCodeSignatureStatus&) const = default;
 
     bool isStableForTCC() const { return kind == stableCertificate; }

@@ -71,7 +71,7 @@ public:
     QString symbolName() const;
     QStringList cliBinaryNames() const; // of its command-line tool, the best first
 
-    // These look at the host anew at every call: not for the body of a view.
+    // What is installed and running is looked up anew at every call: not for the body of a view.
     std::optional<QString> installedPath() const; // of its program: the user's own, else the system's
     bool isInstalled() const { return installedPath().has_value(); }
     bool isRunning() const;

@@ -23,9 +23,9 @@ public:
     static VexoLanguage current();
     static VexoLanguage systemResolved(); // the first of the desktop's preferred languages that is one of ours
 
-    // Both store the choice, read the language's texts, and then post vexoLanguageDidChange.
+    // Stores the choice, reads the language's texts, and then posts vexoLanguageDidChange.
     static void setCurrent(VexoLanguage language);
-    static void setFollowSystem();
+    static void setFollowSystem(); // chooses the desktop's, likewise stored and posted
     // Follows the desktop and runs `body`, in which setCurrent announces a language without storing it.
     static void applyFollowSystem(const std::function<void()>& body);
 

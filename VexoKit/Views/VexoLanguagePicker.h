@@ -3,7 +3,7 @@
 #include "Platform/UI/View.h"
 #include "VexoKit/Texts/VexoLanguage.h"
 
-// Both offer the desktop's language and all of ours. They store the choice themselves, announce it, and then write the
+// Offers the desktop's language and all of ours. It stores the choice itself, announces it, and then writes the
 // language now in force into the binding.
 struct VexoLanguagePickerOptions {
     QString title = {}; // "Language" when empty
@@ -11,7 +11,7 @@ struct VexoLanguagePickerOptions {
 };
 UI::View VexoLanguagePicker(const UI::Binding<VexoLanguage>& language, const VexoLanguagePickerOptions& options = {});
 
-// A capsule with the language's short code, for title bars.
+// A VexoLanguagePicker for title bars: a capsule with the language's short code.
 UI::View VexoLanguageMenuButton(const UI::Binding<VexoLanguage>& language);
 
 // Give a part of a window a language's formats, or its reading direction.

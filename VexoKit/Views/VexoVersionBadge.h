@@ -19,5 +19,5 @@ struct VexoVersionBadgeButtonOptions {
     Platform::Desktop& desktop;
 };
 
-// The same pill as a button: it opens the versions and the log above its window.
+// The pill with the version as a button: it opens the versions and the log above its window.
 UI::View VexoVersionBadgeButton(const VexoVersionBadgeButtonOptions& options);

@@ -20,7 +20,7 @@ template<class T> bool isLocked(const VMRuntimeStatus& status, T VMMachineSpec::
            (status.state != VMRunState::hibernated || VMMachineSpec::isHardware(field));
 }
 
-// One of the settings, likewise.
+// One of the settings: shown as it is now, and written alone into the settings as they are by then.
 template<class T> UI::Binding<T> settingsField(VMStudioViewModel& studio, T VexoVMSettings::*field) {
     return {studio.settings.get().*field, [&studio, field](T value) {
                 studio.updateSettings([&](VexoVMSettings& settings) { settings.*field = std::move(value); });

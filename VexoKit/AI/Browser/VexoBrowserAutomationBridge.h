@@ -21,10 +21,11 @@ public:
     };
     QCoro::Task<Health> checkHealth() const;
 
-    // These two throw VexoBrowserAutomationError or Platform::Http::Error.
+    // Throws VexoBrowserAutomationError or Platform::Http::Error.
     QCoro::Task<QJsonObject> call(QString path, QByteArray method, std::optional<QJsonObject> body,
                                   std::chrono::milliseconds timeout) const;
-    QCoro::Task<QString> ephemeralWebLookup(QString url, QString agentId) const; // in a profile that is thrown away
+    // In a profile that is thrown away. Throws as call() does.
+    QCoro::Task<QString> ephemeralWebLookup(QString url, QString agentId) const;
 
     QCoro::Task<bool> openExternalLink(QString url, QString agentId, bool bringToFront) const;
 
