@@ -2,6 +2,7 @@
 #include "Platform/Foundation/DistributedNotifications.h"
 #include "Platform/Foundation/Preferences.h"
 #include "Tests/Support/FailingLook.h"
+#include "Tests/Support/Eventually.h"
 #include <gtest/gtest.h>
 
 using namespace Platform;
@@ -92,9 +93,7 @@ TEST(DistributedNotifications, ReachEveryProcessInOrder) {
     DistributedNotifications::post(QStringLiteral("test.counted"), QStringLiteral("own"));
     for (int i = 0; i < 100; ++i) expected.append(QString::number(i));
     expected.append(QStringLiteral("own"));
-    QElapsedTimer timer;
-    timer.start();
-    while (heard.size() < expected.size() && timer.elapsed() < 10'000) QCoreApplication::processEvents();
+    eventually([&] { return heard.size() >= expected.size(); });
     EXPECT_EQ(heard, expected);
 }
 

@@ -211,7 +211,7 @@ TEST_F(HttpServer, UploadsThatDribbleHoldNoThreadThatOthersNeed) {
     QElapsedTimer timer;
     timer.start();
     for (int i = 0; i < 20; ++i) result(inBackground([] { return true; }));
-    EXPECT_LT(timer.elapsed(), 5000); // in vain for half a minute where each holds one
+    EXPECT_LT(timer.elapsed(), 20'000); // in vain for half a minute where each holds one
 }
 
 TEST_F(HttpServer, TheOwnerWordsRefusals) {

@@ -29,8 +29,8 @@ public:
     void type(const QByteArray& line) {
         EXPECT_EQ(::write(m_input.write.get(), (line + '\n').constData(), size_t(line.size()) + 1), line.size() + 1);
     }
-    bool shows(const QByteArray& part, int seconds = 60) {
-        const bool shown = eventually([&] { return text.contains(part); }, seconds);
+    bool shows(const QByteArray& part) {
+        const bool shown = eventually([&] { return text.contains(part); });
         if (!shown) ADD_FAILURE() << "no \"" << part.constData() << "\" in: " << text.constData();
         return shown;
     }

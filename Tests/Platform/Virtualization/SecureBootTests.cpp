@@ -107,6 +107,6 @@ TEST_P(SecureBootOf, IsWhatTheGuestStartsUnder) {
     configuration.secureBoot = true;
     VirtualMachine machine(configuration);
     ASSERT_EQ(failureOf(machine.start()).toStdString(), "");
-    ASSERT_TRUE(console.shows("Ready at", 120));
+    ASSERT_TRUE(console.shows("Ready at"));
     EXPECT_EQ(console.run("dmesg | grep -o 'Secure boot .*'"), "Secure boot enabled");
 }
