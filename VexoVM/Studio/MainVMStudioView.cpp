@@ -43,7 +43,7 @@ static View telemetry(VMStudioViewModel& viewModel) {
         const auto& host = *viewModel.hostCapabilities;
         const QString memory =
             QStringLiteral("%1 / %2 GB RAM").arg(viewModel.allocatedRunningRAMGB()).arg(host.hostMemoryGB());
-        const QString cores = host.coreTopologyLabel() + (host.isAppleSilicon ? " Silicon" : " x86_64");
+        const QString cores = host.coreTopologyLabel() + (host.isAppleSilicon ? " arm64" : " x86_64");
         return Row(8, {telemetryChip("cpu.fill", cores, accent()), telemetryChip("memorychip.fill", memory, accent()),
                        when(host.rosettaLinuxAvailable,
                             [] { return telemetryChip("bolt.fill", "Rosetta 2 Ready", success); })});

@@ -21,8 +21,8 @@ public:
                                                      "Sanallaştırma yapılandırması doğrulanamadı: {0}", {message})};
     }
     static VZConfigError macOSRequiresAppleSilicon() {
-        return {Kind::macOSRequiresAppleSilicon, vexoText("macOS virtual machines require an Apple Silicon Mac.",
-                                                          "macOS sanal makineleri Apple Silicon bir Mac gerektirir.")};
+        return {Kind::macOSRequiresAppleSilicon, vexoText("macOS virtual machines require an Apple Silicon Mac with macOS.",
+                                                          "macOS sanal makineleri macOS çalıştıran Apple Silicon bir Mac gerektirir.")};
     }
 
 private:

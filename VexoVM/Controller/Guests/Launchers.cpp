@@ -111,7 +111,8 @@ Operation VMStudioGuests::launchWindowsRDP(QUuid id) {
                             "'{0}' için Uzak Masaüstü (.rdp) {1} adresinde açıldı.", {name, place})};
     studio.desktop.reveal(file);
     co_return {vexoText("Generated connect.rdp ({0}) — open with a remote-desktop client.",
-                        "connect.rdp ({0}) oluşturuldu — bir uzak masaüstü istemcisiyle açabilirsiniz.", {place})};
+                        "connect.rdp ({0}) oluşturuldu — bir uzak masaüstü istemcisiyle açabilirsiniz.",
+                        {"rdp://" + place})}; // which can be typed where no file is taken
 }
 
 Operation VMStudioGuests::connectAndroidADB(QUuid id) {
