@@ -25,7 +25,7 @@ static QCoro::Task<> choose(VexoAISettings settings, VexoUnifiedModelRowItem row
     const VexoAIProvider current = settings.config.provider;
     bool usesCredits = *settings.credits.store.isSignedIn && !(current == openAI && entersOwnKey);
     if (usesCredits && current != pellandOnCredits && !row.isLocal && settings.onFindOwnKey)
-        usesCredits = !co_await settings.onFindOwnKey();
+        usesCredits = !co_await settings.onFindOwnKey(row.configuration(openAI, *settings.catalogStore.document));
     settings.onChangeConfig([&](VexoAIConfig& config) {
         config = row.configuration(usesCredits ? pellandOnCredits : current, *settings.catalogStore.document);
     });

@@ -9,9 +9,9 @@ struct VexoAISettings {
     VexoAIConfig config;
     // Edits the configuration as it is by then, which may be newer than the one shown.
     std::function<void(const std::function<void(VexoAIConfig&)>& edit)> onChangeConfig;
-    bool hasSavedAPIKey = false; // for the provider in force
-    // Whether a key of one's own is kept for clouds. It asks the keyring, so it is called only by a click.
-    std::function<QCoro::Task<bool>()> onFindOwnKey = {};
+    bool hasSavedAPIKey = false; // for the server in force
+    // Whether a key of one's own is kept for such a server. It asks the keyring, so it is called only by a click.
+    std::function<QCoro::Task<bool>(const VexoAIConfig& config)> onFindOwnKey = {};
     // Saving and clearing answer whether it was done, and tell of a failure themselves.
     std::function<QCoro::Task<bool>(QString key)> onSaveAPIKey;
     std::function<QCoro::Task<bool>()> onClearAPIKey = {}; // without it there is no button for that

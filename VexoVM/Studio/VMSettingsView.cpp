@@ -150,16 +150,15 @@ static View aiCard(VMStudioViewModel& viewModel) {
                      viewModel.updateSettings([&](VexoVMSettings& settings) { edit(settings.aiConfig); });
                  },
              .hasSavedAPIKey = assistant.hasSavedAPIKey(),
-             .onFindOwnKey = [&] { return assistant.findsOwnKey(); },
+             .onFindOwnKey = [&](const VexoAIConfig& config) { return assistant.findsKey(config); },
              .onSaveAPIKey = [&](const QString& key) { return isCarriedOut(viewModel, assistant.saveAPIKey(key)); },
              .onClearAPIKey = [&] { return isCarriedOut(viewModel, assistant.clearAPIKey()); },
              .onConnectLocalAIGateway = [&] { viewModel.request(assistant.connectLocalGateway()); },
              .credits = {VexoCreditsAccountStore::shared(), viewModel.desktop, VMVisualStyle::accent()},
              .catalogStore = VexoAIModelCatalogStore::shared()});
         const auto lookForKey = [&assistant] { Platform::spawn(assistant.lookForAPIKey()); };
-        return card.onAppear(lookForKey).onChange(viewModel.settings->aiConfig.provider, [lookForKey](VexoAIProvider) {
-            lookForKey();
-        });
+        const QString account = VMStore::keychainAccount(viewModel.settings->aiConfig);
+        return card.onAppear(lookForKey).onChange(account, [lookForKey](const QString&) { lookForKey(); });
     });
 }
 

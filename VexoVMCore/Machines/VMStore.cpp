@@ -221,27 +221,31 @@ void VMStore::report(std::function<void(const QString&)> VMStore::*listener, con
 
 QString VMStore::keychainService() { return vexoIdentifier(QStringLiteral("vexovm")); }
 
-static QString account(VexoAIProvider provider) { return QStringLiteral("ai.") + rawValue(provider); }
-
-void VMStore::saveAIAPIKey(const QString& key, VexoAIProvider provider) {
-    const QString trimmed = key.trimmed();
-    if (trimmed.isEmpty())
-        deleteAIAPIKey(provider);
-    else
-        VexoKeychainStore::save(trimmed, keychainService(), account(provider));
+QString VMStore::keychainAccount(const VexoAIConfig& config) {
+    const auto server = [](const QString& address) { return QUrl(address).adjusted(QUrl::RemoveUserInfo).authority(); };
+    const QString account = QStringLiteral("ai.") + rawValue(config.provider), chosen = server(config.endpointURL);
+    return chosen == server(defaultEndpoint(config.provider)) ? account : account + u'.' + chosen;
 }
 
-std::optional<QString> VMStore::loadAIAPIKey(VexoAIProvider provider) {
-    const QString key = VexoKeychainStore::load(keychainService(), account(provider)).value_or(QString()).trimmed();
+void VMStore::saveAIAPIKey(const QString& key, const VexoAIConfig& config) {
+    const QString trimmed = key.trimmed();
+    if (trimmed.isEmpty())
+        deleteAIAPIKey(config);
+    else
+        VexoKeychainStore::save(trimmed, keychainService(), keychainAccount(config));
+}
+
+std::optional<QString> VMStore::loadAIAPIKey(const VexoAIConfig& config) {
+    const QString key = VexoKeychainStore::load(keychainService(), keychainAccount(config)).value_or(QString()).trimmed();
     return key.isEmpty() ? std::nullopt : std::optional(key);
 }
 
-void VMStore::deleteAIAPIKey(VexoAIProvider provider) {
-    if (!VexoKeychainStore::remove(keychainService(), account(provider)))
+void VMStore::deleteAIAPIKey(const VexoAIConfig& config) {
+    if (!VexoKeychainStore::remove(keychainService(), keychainAccount(config)))
         throw VexoKeychainError(vexoText("The desktop's keyring did not remove the AI API key.",
                                          "Masaüstü anahtarlığı AI API anahtarını silmedi."));
 }
 
-bool VMStore::hasSavedAIAPIKey(VexoAIProvider provider) {
-    return VexoKeychainStore::exists(keychainService(), account(provider));
+bool VMStore::hasSavedAIAPIKey(const VexoAIConfig& config) {
+    return VexoKeychainStore::exists(keychainService(), keychainAccount(config));
 }

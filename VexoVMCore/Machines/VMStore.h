@@ -64,10 +64,11 @@ public:
     // The user's keys for AI providers, in the desktop's keyring. It may ask the user for its password and wait: not on
     // the main thread. Saving throws VexoKeychainError; a blank key is deleted.
     static QString keychainService();
-    static void saveAIAPIKey(const QString& key, VexoAIProvider provider);
-    static std::optional<QString> loadAIAPIKey(VexoAIProvider provider);
-    static void deleteAIAPIKey(VexoAIProvider provider);
-    static bool hasSavedAIAPIKey(VexoAIProvider provider); // never asks the user anything
+    static QString keychainAccount(const VexoAIConfig& config); // one for each server: none is told another's key
+    static void saveAIAPIKey(const QString& key, const VexoAIConfig& config);
+    static std::optional<QString> loadAIAPIKey(const VexoAIConfig& config);
+    static void deleteAIAPIKey(const VexoAIConfig& config);
+    static bool hasSavedAIAPIKey(const VexoAIConfig& config); // never asks the user anything
 
 private:
     bool isFileUnread() const;

@@ -28,7 +28,7 @@ struct AISettingsCard : TestAccount {
             return VexoAIUnifiedSettingsCard({.config = *config,
                                               .onChangeConfig = [this](const auto& edit) { config.change(edit); },
                                               .hasSavedAPIKey = !savedKey->isEmpty(),
-                                              .onFindOwnKey = [this] { return hasOwnKey(); },
+                                              .onFindOwnKey = [this](const VexoAIConfig&) { return hasOwnKey(); },
                                               .onSaveAPIKey = [this](const QString& key) { return keep(key); },
                                               .onClearAPIKey = [this] { return keep({}); },
                                               .credits = {store, desktop, VexoGlassTokens::accentCyan},

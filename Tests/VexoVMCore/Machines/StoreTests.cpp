@@ -275,19 +275,20 @@ TEST_F(Store, StoresNoPasswordOnceTheSeedImageIsBuilt) {
 }
 
 TEST_F(Store, KeepsAPIKeysInTheKeyring) {
-    using enum VexoAIProvider;
+    const auto openAI = VexoAIConfig::forProvider(VexoAIProvider::openAI);
+    const auto other = VexoAIConfig::forProvider(VexoAIProvider::openAI, u"https://other.example/v1/chat/completions"_s);
     Keyring keyring;
     EXPECT_THROW(VMStore::saveAIAPIKey(u"lost"_s, openAI), VexoKeychainError);
     EXPECT_THROW(VMStore::deleteAIAPIKey(openAI), VexoKeychainError);
     keyring.start();
     VMStore::saveAIAPIKey(u" sk-1\n"_s, openAI);
-    VMStore::saveAIAPIKey(u"other"_s, ollamaLocal);
+    VMStore::saveAIAPIKey(u"sk-other"_s, other);
     EXPECT_EQ(VMStore::loadAIAPIKey(openAI), u"sk-1"_s);
     VMStore::saveAIAPIKey(u" \n"_s, openAI);
     EXPECT_FALSE(VMStore::hasSavedAIAPIKey(openAI));
-    EXPECT_TRUE(VMStore::hasSavedAIAPIKey(ollamaLocal));
-    VMStore::deleteAIAPIKey(ollamaLocal);
-    EXPECT_FALSE(VMStore::hasSavedAIAPIKey(ollamaLocal));
+    EXPECT_TRUE(VMStore::hasSavedAIAPIKey(other));
+    VMStore::deleteAIAPIKey(other);
+    EXPECT_FALSE(VMStore::hasSavedAIAPIKey(other));
 
     // Whoever only looks at the settings isn't asked for the keyring's password.
     VMStore::saveAIAPIKey(u"sk-2"_s, openAI);

@@ -2,34 +2,33 @@
 #include "Platform/Foundation/LenientJson.h"
 #include "Platform/Network/Http.h"
 #include "VexoKit/Texts/VexoText.h"
-#include "VexoVMCore/Machines/VMStore.h"
 
-QCoro::Task<bool> VMStudioAssistant::findsKey(VexoAIProvider provider) {
-    const bool found = co_await Platform::inBackground(VMStore::hasSavedAIAPIKey, provider);
+QCoro::Task<bool> VMStudioAssistant::findsKey(VexoAIConfig config) {
+    const bool found = co_await Platform::inBackground(VMStore::hasSavedAIAPIKey, config);
     if (found)
-        m_providersWithKey.insert(provider);
+        m_accountsWithKey.insert(VMStore::keychainAccount(config));
     else
-        m_providersWithKey.remove(provider);
+        m_accountsWithKey.remove(VMStore::keychainAccount(config));
     co_return found;
 }
 
 // Asking can start the desktop's keyring, so it is left alone where no key is shown.
 QCoro::Task<> VMStudioAssistant::lookForAPIKey() {
-    if (provider() == VexoAIProvider::openAI) co_await findsKey(provider());
+    if (chosen().provider == VexoAIProvider::openAI) co_await findsKey(chosen());
 }
 
 Operation VMStudioAssistant::saveAPIKey(QString key) {
-    const VexoAIProvider chosen = provider();
-    co_await Platform::inBackground(VMStore::saveAIAPIKey, key, chosen);
-    co_await findsKey(chosen);
+    const VexoAIConfig config = chosen();
+    co_await Platform::inBackground(VMStore::saveAIAPIKey, key, config);
+    co_await findsKey(config);
     co_return Outcome{vexoText("Saved AI API key securely in the desktop's keyring.",
                                "AI API anahtarı masaüstü anahtarlığına güvenle kaydedildi.")};
 }
 
 Operation VMStudioAssistant::clearAPIKey() {
-    const VexoAIProvider chosen = provider();
-    co_await Platform::inBackground(VMStore::deleteAIAPIKey, chosen);
-    m_providersWithKey.remove(chosen);
+    const VexoAIConfig config = chosen();
+    co_await Platform::inBackground(VMStore::deleteAIAPIKey, config);
+    m_accountsWithKey.remove(VMStore::keychainAccount(config));
     co_return Outcome{vexoText("Removed AI API key from the keyring.", "AI API anahtarı anahtarlıktan silindi.")};
 }
 
