@@ -272,6 +272,8 @@ Operation VMStudioViewModel::openFile(QString path, Asker by, bool cameByLink) {
     case OpenedFile::blueprint: co_return co_await stackManager().importBlueprintYAML(path, cameByLink);
     case OpenedFile::none:
         if (cameByLink) break; // which says that it is an image
+        if (const QString advice = DiskAndAPFSSnapshotEngine::askToUnpack(path); !advice.isEmpty())
+            throw Platform::Error(advice);
         throw Platform::Error(vexoText("VexoVM can't open {0}", "VexoVM şunu açamaz: {0}", {path}));
     case OpenedFile::image: break;
     }

@@ -77,9 +77,12 @@ static View loginNotice(const VMCreationWizard& wizard) {
 static View firstBootNotice(VMCreationWizard& wizard) {
     return Component([&wizard] {
         auto& form = wizard.form;
-        if (form.isoPath->isEmpty() && wizard.unfinishedDownload())
-            return sidebarCard({VexoCaption(vexoText("The machine waits for the download of its image.",
-                                                     "Makine, imajının indirilmesini bekler."))});
+        if (form.isoPath->isEmpty() && wizard.unfinishedDownload()) {
+            const auto item = form.selectedTemplate();
+            return Group({sidebarCard({VexoCaption(vexoText("The machine waits for the download of its image.",
+                                                            "Makine, imajının indirilmesini bekler."))}),
+                          when(item && item->supportsCloudInit, [&] { return loginNotice(wizard); })});
+        }
         const QString why = wizard.whyNothingBoots();
         const View nothingBoots = when(!why.isEmpty(), [&] { return nothingBootsNotice(form, why); });
         if (form.isoPath->isEmpty()) return nothingBoots;

@@ -11,7 +11,9 @@
 #include <QCoroTimer>
 #include <QFileInfo>
 
-static const QStringList imageExtensions{"iso", "ipsw", "img", "qcow2", "vhdx", "vmdk", "vdi", "raw"};
+// Packed ones too, so that their owner hears what to do with them.
+static const QStringList imageExtensions{"iso", "ipsw", "img", "qcow2", "vhdx", "vmdk", "vdi",
+                                         "raw", "xz",   "bz2", "gz",    "zip",  "7z"};
 
 VMCreationWizard::VMCreationWizard(VMStudioViewModel& studio) : studio(studio), form(studio.hostCapabilities) {
     Platform::spawn(configureInitialState());
@@ -56,6 +58,8 @@ qint64 VMCreationWizard::cpuCount() const {
 VMAbilities VMCreationWizard::abilities() const { return studio.abilities(form.hardware()); }
 
 void VMCreationWizard::attachImage(const QString& path) {
+    whyNotAttached = DiskAndAPFSSnapshotEngine::askToUnpack(path);
+    if (!whyNotAttached->isEmpty()) return;
     m_isSubmitted = false;
     form.attachInstallerPath(path);
     Platform::spawn(lookInto(path));

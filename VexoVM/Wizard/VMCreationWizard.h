@@ -24,6 +24,7 @@ public:
     // Its boot loaders tell what it starts on. Where there are none, the person is told so, and asked for the processor
     // unless its name tells that.
     void attachImage(const QString& path);
+    Platform::Published<QString> whyNotAttached;
     bool startsNothing() const;
     QString whyNothingBoots() const; // empty when something will, as far as can be told
     bool lacksConverter() const;     // without which a disk is neither looked into nor imported

@@ -46,6 +46,15 @@ ImageKind imageKind(const QString& path) try {
     return ImageKind::none;
 }
 
+QString askToUnpack(const QString& path) {
+    static const QStringList packed{QStringLiteral("xz"), QStringLiteral("bz2"), QStringLiteral("gz"),
+                                    QStringLiteral("zip"), QStringLiteral("7z")};
+    const QFileInfo file(path);
+    if (!packed.contains(file.suffix().toLower()) || file.completeSuffix().endsWith(QStringLiteral("tar.gz")))
+        return {};
+    return vexoText("'{0}' is packed: unpack it first.", "'{0}' sıkıştırılmış: önce açın.", {file.fileName()});
+}
+
 static GuestGround::Found findImage(const QString& path) {
     if (!Platform::isThere(path)) throw VMDiskError::sourceDiskMissing(path);
     GuestGround::Found image(path);

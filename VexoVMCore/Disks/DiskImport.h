@@ -11,6 +11,8 @@ bool requiresQemuImgConversion(const QString& path);
 // By what it holds, where its name tells nothing: other programs keep their disks without a suffix. Blocks.
 enum class ImageKind { none, disc, disk };
 ImageKind imageKind(const QString& path);
+// What to tell a person who chose an image as some systems offer it for download; empty for all other files.
+QString askToUnpack(const QString& path);
 void convertExternalDiskToRaw(const VMMachineClaim& claim, const QString& source, const QString& destination,
                               const std::optional<QString>& qemuImgPath, const VMDiskWork& work = {});
 // Returns the size of the disk in GB, for the machine's record.

@@ -18,12 +18,12 @@ using namespace Qt::StringLiterals;
 namespace {
 
 // Installs the first of its arguments that the distribution has. cloud-init's own list is all or nothing, and hardly
-// any list fits every distribution.
+// any list fits every distribution. What Arch has stays as it is: newer, it would want newer libraries too.
 constexpr auto installOneOf = R"sh(for name; do
     if command -v apt-get >/dev/null; then DEBIAN_FRONTEND=noninteractive apt-get install -y -o DPkg::Lock::Timeout=300 -- "$name"
     elif command -v dnf >/dev/null; then dnf install -y -- "$name"
     elif command -v zypper >/dev/null; then zypper --non-interactive install -- "$name"
-    elif command -v pacman >/dev/null; then pacman -S --noconfirm --needed -- "$name"
+    elif command -v pacman >/dev/null; then pacman -Q -- "$name" || pacman -S --noconfirm -- "$name"
     else apk add -- "$name"
     fi && exit
 done

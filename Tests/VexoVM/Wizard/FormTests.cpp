@@ -143,6 +143,16 @@ TEST_F(CreationForm, AnImageForAnotherProcessorLeavesWhatAPersonChose) {
     EXPECT_EQ(*tiered.selectedWorkloadTier, VMWorkloadTier::pro);
 }
 
+TEST_F(CreationForm, AnImageOfTheChosenTemplateForAnotherProcessorKeepsWhatItPromised) {
+    form.applyTemplate(*VMTemplateCatalog::find(u"home-assistant-arm64"), true);
+    form.togglePortPreset("HTTP Web");
+    form.attachInstallerPath("haos_ova-16.3.qcow2");
+    form.imageIsFor(x86_64QEMU, VMBootMode::efi);
+    EXPECT_EQ(*form.selectedPortPresets, (QSet<QString>{"Home Assistant", "HTTP Web"}));
+    EXPECT_EQ(form.requestedMachine().diskSizeGB, 32);
+    EXPECT_EQ(form.requestedMachine().distroLabel, "Home Assistant OS");
+}
+
 TEST_F(CreationForm, SizesOfOneSystemDontGoToAnother) {
     const struct {
         std::function<void(VMCreationFormState&)> choose;

@@ -161,6 +161,7 @@ TEST_F(CreationSheet, MakesTheMachineOfTheImageThatIsStillComing) {
     open(item);
     studio->images().downloadJobs = QList<VMDownloadJob>{
         {.id = QUuid::createUuid(), .sourceURL = QUrl(*item.directISOURL), .destinationPath = image}};
+    EXPECT_TRUE(screen.waitFor([&] { return screen.text().contains("Log in as 'debian'"); }));
     Platform::Files::replace(image, "a disk"); // by the time that the machine is made it is there
     screen.click("Create Virtual Machine");
     const QString disk = created().diskImagePath();
@@ -463,6 +464,9 @@ TEST_F(CreationSheet, TakesTheFirstLocalImageThatIsDropped) {
     const QList<QUrl> useless{QUrl("https://host.example/a.iso"), QUrl::fromLocalFile("/a.dmg")};
     drop(useless);
     EXPECT_TRUE(screen.shows("None yet"));
+    drop({QUrl::fromLocalFile("/haos_ova-16.3.qcow2.xz")});
+    EXPECT_TRUE(screen.shows("None yet"));
+    EXPECT_TRUE(screen.text().contains("unpack it first")) << screen.text().toStdString();
     drop(useless + QList{QUrl::fromLocalFile("/my #1.QCOW2"), QUrl::fromLocalFile("/b.iso")});
     EXPECT_TRUE(screen.shows("/my #1.QCOW2") && screen.shows("BOOT DISK IMPORT"));
 }

@@ -160,7 +160,17 @@ void VMCreationFormState::attachInstallerPath(const QString& path) {
 
 void VMCreationFormState::imageIsFor(VMArchitecture processor, VMBootMode mode) {
     if (mode != *bootMode) storageBus = VMHostFit::usualStorageBus(*guestOS, processor);
-    if (processor != *architecture) keepingTuning([&] { selectArchitecture(processor); });
+    // The template that was chosen may have no twin for that processor. What it promised stays.
+    const auto system = ImageNameHints::of(*isoPath).system;
+    const bool isOfTemplate = system && distroLabel->startsWith(system->name);
+    const auto follow = [&, given = m_given] {
+        selectArchitecture(processor);
+        if (!isOfTemplate) return;
+        setSizes(given.sizes);
+        selectedPortPresets = given.ports;
+        m_given = tuning();
+    };
+    if (processor != *architecture) keepingTuning(follow);
     nameAfterImage();
     bootMode = mode;
 }

@@ -125,10 +125,13 @@ static View chosenMedia(VMCreationWizard& wizard) {
         const bool isToldProcessor = hints.architecture || hints.needsLegacyBIOS;
         const bool isEither = form.isoPath->endsWith(".img", Qt::CaseInsensitive) && !form.startsOnlyAsDisk();
         const auto item = form.isoPath->isEmpty() ? form.selectedTemplate() : std::nullopt;
-        return Group({dropCard(wizard), when(isEither, [&] { return bootDiskSwitch(form); }),
-                      when(wizard.lacksConverter(), [&] { return conversionWarning(wizard); }),
-                      when(wizard.startsNothing() && !isToldProcessor, [&] { return processorQuestion(wizard); }),
-                      when(item.has_value(), [&] { return downloadOffer(wizard, *item); })});
+        return Group(
+            {dropCard(wizard),
+             when(!wizard.whyNotAttached->isEmpty(), [&] { return VexoNotice(*wizard.whyNotAttached, warning); }),
+             when(isEither, [&] { return bootDiskSwitch(form); }),
+             when(wizard.lacksConverter(), [&] { return conversionWarning(wizard); }),
+             when(wizard.startsNothing() && !isToldProcessor, [&] { return processorQuestion(wizard); }),
+             when(item.has_value(), [&] { return downloadOffer(wizard, *item); })});
     });
 }
 
