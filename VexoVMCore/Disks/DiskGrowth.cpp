@@ -62,6 +62,7 @@ else
     ext2|ext3|ext4) resize2fs "$ROOT_DEV" ;;
     xfs) xfs_growfs / ;;
     btrfs) btrfs filesystem resize max / ;;
+    *) echo "$FSTYPE on / cannot be grown from here." >&2; exit 1 ;;
   esac
 fi
 df -h /
@@ -71,6 +72,14 @@ for DISK in $(lsblk -nsro NAME,TYPE "$ROOT_DEV" | awk "\$2 == \"disk\" { print \
   FREE=$((($(cat /sys/class/block/$DISK/size) - ($(echo $PARTS | tr " " "+"))) >> 21))
   [ $FREE -eq 0 ] || { echo "$FREE GB of /dev/$DISK are in no partition: $ROOT_DEV could not grow." >&2; exit 1; }
 done
+')";
+
+// Only FreeBSD has such a script, which needs the root partition to be the last one.
+static const char growBSDRoot[] = R"(sudo sh -c '
+[ -x /etc/rc.d/growfs ] || { echo "This system has no command that grows its root partition." >&2; exit 1; }
+/etc/rc.d/growfs onestart
+df -h /
+! gpart show | grep -q " free .*[0-9][GT]" || { echo "The new space is in no partition: / could not grow." >&2; exit 1; }
 ')";
 
 // Without variables, which a PowerShell that it is pasted into would fill in. Setup puts its recovery partition behind
@@ -86,15 +95,17 @@ QString renderGuestGrowPartitionCommand(VMGuestOS guestOS) {
     if (guestOS == VMGuestOS::macOS)
         return QStringLiteral("diskutil repairDisk disk0 >/dev/null 2>&1 || true; "
                               "diskutil apfs resizeContainer disk0s2 0 && df -h /");
+    if (guestOS == VMGuestOS::bsd) return QString::fromLatin1(growBSDRoot);
     return QString::fromLatin1(guestOS == VMGuestOS::windows ? growWindowsC : growUnixRoot);
 }
 
+// fstrim -a passes over what takes no discards, and calls that success.
 QString renderGuestTrimCommand(VMGuestOS guestOS) {
     if (guestOS == VMGuestOS::macOS)
         return QStringLiteral("echo \"APFS TRIM is handled automatically by macOS guest.\"");
     if (guestOS == VMGuestOS::windows)
         return QStringLiteral("powershell -NoProfile -Command \"Optimize-Volume -DriveLetter C -ReTrim -Verbose\"");
-    return QStringLiteral("sudo fstrim -av 2>/dev/null || sudo fstrim -v /");
+    return QStringLiteral("sudo fstrim -av 2>/dev/null | grep . || sudo fstrim -v /");
 }
 
 } // namespace DiskAndAPFSSnapshotEngine

@@ -223,6 +223,11 @@ void TorGuest::losesItsRules() {
 }
 
 void TorGuest::refuses() {
+    inGuest("sudo mv /usr/sbin/redsocks /root");
+    EXPECT_THAT(says(tor().routeVMThroughTor(id)), HasSubstr("redsocks, iptables or curl is missing"));
+    EXPECT_EQ(inGuest("grep -rls vexovm /etc/profile.d /etc/environment"), "")
+        << "proxies that lead nowhere once the studio has quit";
+
     inGuest("sudo rm /etc/sudoers.d/vexo");
     EXPECT_THAT(says(tor().routeVMThroughTor(id)), HasSubstr("is NOT routed through Tor."));
     EXPECT_EQ(tor().routing(id).state, Routing::failed);

@@ -96,6 +96,8 @@ QString VMStudioGuests::reasonOf(const VMGuestExecResult& result) {
 static QString clockCommand(VMGuestOS guestOS) {
     switch (guestOS) {
     case VMGuestOS::linux: return "sudo -n date -s \"@$(cat /sys/class/rtc/rtc0/since_epoch)\"";
+    case VMGuestOS::bsd:
+        return "sudo -n date -u " + QDateTime::currentDateTimeUtc().toString(QStringLiteral("yyyyMMddHHmm.ss"));
     case VMGuestOS::windows: // there the shell alone takes seconds to start
         return QStringLiteral(
                    "powershell -NoProfile -Command \"Set-Date ([DateTimeOffset]::FromUnixTimeMilliseconds(%1)"

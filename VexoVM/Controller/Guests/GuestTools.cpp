@@ -23,6 +23,10 @@ VMStudioGuests::Agent VMStudioGuests::agentFor(const VMMachineSpec& machine) {
 Operation VMStudioGuests::mountWindowsGuestToolsISO(QUuid id) {
     const VMMachineSpec machine = studio.requireMachine(id);
     const VMRuntimeStatus status = studio.status(id);
+    if (machine.guestOS == VMGuestOS::bsd || machine.guestOS == VMGuestOS::android)
+        throw Platform::Error(vexoText("VexoTools doesn't run in '{0}': open the Browser Drop Portal there.",
+                                       "VexoTools '{0}' içinde çalışmaz: orada Tarayıcı Drop Portal'ı açın.",
+                                       {machine.name}));
     if (machine.guestOS == VMGuestOS::linux && status.state == VMRunState::running && status.guestIPAddress)
         co_return co_await installToolsOverSSH(machine);
     co_return co_await attachToolsDisc(machine);

@@ -1,4 +1,4 @@
-sudo bash -c {{asRoot}} && {
+sudo sh -c {{asRoot}} && {
   {{forgetDesktop}}
   echo 'VexoVM Tor Routing DISABLED — Direct Internet Restored.'
 }

@@ -4,29 +4,23 @@ GW="{{gateway}}"; SP="{{socks}}"; HP="{{http}}"; DP="{{dns}}"; KS="{{killSwitch}
 LOGIN="vm-$(od -An -v -tx1 -N16 /dev/urandom | tr -d " \n")"
 has() { command -v "$1" >/dev/null 2>&1; }
 has_tools() { has redsocks && has iptables && has curl; }
-if has apt-get && ! has_tools; then
-  export DEBIAN_FRONTEND=noninteractive
-  apt-get update -qq || true
-  apt-get install -y -qq -o DPkg::Lock::Timeout=120 redsocks iptables curl || echo "Installing redsocks failed." >&2
-fi
+install_tools() {
+  if has apt-get; then
+    export DEBIAN_FRONTEND=noninteractive
+    apt-get update -qq || true
+    apt-get install -y -qq -o DPkg::Lock::Timeout=120 redsocks iptables curl
+  elif has dnf; then dnf install -yq redsocks iptables curl
+  elif has zypper; then zypper -qn install redsocks iptables curl
+  elif has pacman; then pacman -S --noconfirm --needed redsocks iptables curl
+  elif has apk; then
+    # It has redsocks in a repository that is switched off at first.
+    apk add -q -X "$(sed -n "/^http.*main$/{s/main$/community/p;q}" /etc/apk/repositories)" redsocks iptables curl
+  fi
+}
+has_tools || install_tools >&2 || true
 
 forget_settings
-if ! has_tools; then
-  # The tunnel takes only CONNECT, so plain HTTP goes by SOCKS. Many programs read no ranges in no_proxy.
-  SOCKS="socks5h://$LOGIN:vexovm@$GW:$SP"; TUNNEL="http://$LOGIN:vexovm@$GW:$HP"
-  DIRECT="localhost,127.0.0.1,$GW,192.168.64.0/24,10.0.2.0/24"
-  variables() { printf "%s=\"%s\"\n" "$1" "$SOCKS" "$2" "$TUNNEL" "$3" "$SOCKS" "$4" "$DIRECT"; }
-  { variables http_proxy https_proxy all_proxy no_proxy; variables HTTP_PROXY HTTPS_PROXY ALL_PROXY NO_PROXY; } |
-    sed "s/^/export /" > /etc/profile.d/vexovm-tor.sh
-  chmod 644 /etc/profile.d/vexovm-tor.sh
-  [ -z "$(tail -c 1 /etc/environment 2>/dev/null)" ] || echo >> /etc/environment
-  { echo "# VexoVM-Tor-Proxy"; variables http_proxy https_proxy all_proxy no_proxy; echo "# End-VexoVM-Tor-Proxy"; } >> /etc/environment
-  if [ -d /etc/apt/apt.conf.d ]; then
-    printf "Acquire::%s::Proxy \"%s\";\n" http "$SOCKS" https "$TUNNEL" > /etc/apt/apt.conf.d/99vexovm-tor
-  fi
-  echo "redsocks, iptables or curl is missing: only programs that obey proxy settings use Tor." >&2
-  exit 2
-fi
+has_tools || { echo "redsocks, iptables or curl is missing, and could not be installed." >&2; exit 2; }
 
 # PROGRAM TABLE HOOK CHAIN RULE...: replaces the chain in one step, so that nothing slips out meanwhile.
 chain() {
@@ -38,13 +32,13 @@ chain() {
 # That holds for older connections too. The second chain is on every packet's way out: it also stops the containers of
 # this guest, and what a firewall or a VPN lets pass ahead of the first.
 fence() {
-  local program=$1 name=$2 what="-p tcp" reset="-j REJECT --reject-with tcp-reset" rules=("-o lo -j RETURN"); shift 2
+  local program=$1 name=$2 what="-p tcp" reset="-j REJECT --reject-with tcp-reset"; shift 2
   [ "$KS" = 0 ] || what=
+  for network in "$@"; do set -- "$@" "-d $network -j RETURN"; shift; done
   # Names are asked for by Tor only. One that asks over TLS is refused at once, and asks in the usual way.
-  for names in "udp --dport 53" "tcp --dport 53" "tcp --dport 853"; do rules+=("-p $names -j DROP"); done
-  for network in "$@"; do rules+=("-d $network -j RETURN"); done
-  chain $program filter OUTPUT $name "! -o lo -p tcp --dport 853 $reset" "${rules[@]}" "-p tcp $reset" "$what -j REJECT"
-  chain $program mangle POSTROUTING $name "${rules[@]}" "$what -j DROP"
+  set -- "-o lo -j RETURN" "-p udp --dport 53 -j DROP" "-p tcp --dport 53 -j DROP" "-p tcp --dport 853 -j DROP" "$@"
+  chain $program filter OUTPUT $name "! -o lo -p tcp --dport 853 $reset" "$@" "-p tcp $reset" "$what -j REJECT"
+  chain $program mangle POSTROUTING $name "$@" "$what -j DROP"
 }
 fence iptables VEXOVM_TOR_KS 127.0.0.0/8 192.168.0.0/16 10.0.0.0/8 172.16.0.0/12 255.255.255.255
 [ ! -e /proc/net/if_inet6 ] || fence ip6tables VEXOVM_TOR_KS6 fe80::/10 fc00::/7 ff02::/16

@@ -1,5 +1,5 @@
 set -e
-# Proxy settings outlast a boot and reach every clone. They are for a guest without redsocks, and for nobody else.
+# Earlier versions left proxy settings, which outlast a boot, reach every clone and lead nowhere without the studio.
 forget_settings() {
   rm -f /etc/profile.d/vexovm-tor.sh /etc/apt/apt.conf.d/99vexovm-tor
   sed -i "/^# VexoVM-Tor-Proxy/,/^# End-VexoVM-Tor-Proxy/d" /etc/environment 2>/dev/null || true
