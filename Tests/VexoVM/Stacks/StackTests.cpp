@@ -52,6 +52,18 @@ TEST(Stacks, AnImportThatFailsHalfWayHasSavedWhatItShows) {
     EXPECT_TRUE(studio->stacks->isEmpty());
 }
 
+TEST(Stacks, AnImportedOneTakesNoOthersName) {
+    TestStudio studio({"web", "db"});
+    VMStudioStacks& stacks = studio->stackManager();
+    const QUuid own = studio.request(stacks.createStack("Lab", {}, {studio.id(0), studio.id(1)}, 0))->created;
+    for (const char* next : {"lab 2", "lab 3"}) {
+        ASSERT_TRUE(studio.request(
+            stacks.importBlueprintYAML(blueprintFile(studio, "stack: lab\nvms: [{name: web}, {name: db}]"))));
+        EXPECT_EQ(studio->stacks->first().name, next);
+        EXPECT_EQ(stacks.findStack("lab")->id, own) << "a link would boot empty machines";
+    }
+}
+
 TEST(Stacks, ShuttingDownDuringThePauseLeavesTheRestDown) {
     TestStudio studio({"db", "web"});
     VMStudioStacks& stacks = studio->stackManager();

@@ -18,3 +18,16 @@ template<class Record> std::optional<Record> findNamed(const QList<Record>& reco
         return whole;
     return first([&](const Record& record) { return Platform::folded(record.name).contains(name); });
 }
+
+// With a number where the name is taken: links would else lead to the new record from now on.
+template<class Record>
+QString freeNameAmong(const QList<Record>& records, const QString& wanted, const QUuid& own = {}) {
+    const auto isTaken = [&](const QString& name) {
+        return std::ranges::any_of(records, [&, name = Platform::folded(name)](const Record& record) {
+            return record.id != own && Platform::folded(record.name) == name;
+        });
+    };
+    QString free = wanted;
+    for (int number = 2; isTaken(free); ++number) free = wanted + u' ' + QString::number(number);
+    return free;
+}

@@ -1,8 +1,8 @@
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/DriveAnswers.h"
-#include "Platform/Foundation/Folded.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Shared/FindNamed.h"
 #include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVMCore/Disks/DiskImages.h"
 #include "VexoVMCore/Disks/RecordedFiles.h"
@@ -202,15 +202,7 @@ QCoro::Task<> VMStudioWork::addSnapshot(QUuid id, VMSnapshot snapshot,
 }
 
 QString VMStudioWork::freeName(const QString& wanted, const QUuid& own) const {
-    const auto isTaken = [&](const QString& name) {
-        const auto isItsName = [&, wanted = Platform::folded(name)](const VMMachineSpec& machine) {
-            return machine.id != own && Platform::folded(machine.name) == wanted;
-        };
-        return std::ranges::any_of(*m_studio.machines, isItsName);
-    };
-    QString free = wanted;
-    for (int number = 2; isTaken(free); ++number) free = wanted + u' ' + QString::number(number);
-    return free;
+    return freeNameAmong(*m_studio.machines, wanted, own);
 }
 
 QCoro::Task<QString> VMStudioWork::storageRoot() {

@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Shared/FindNamed.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
@@ -45,8 +46,8 @@ Operation VMStudioStacks::importBlueprintYAML(QString path, bool byLink) {
         made << machine.id;
     }
     if (made.size() > 1)
-        co_await createStack(document.stackName, "Imported from " + QFileInfo(path).fileName(), made,
-                             document.staggerSeconds);
+        co_await createStack(freeNameAmong(*studio.stacks, plainName(document.stackName)),
+                             "Imported from " + QFileInfo(path).fileName(), made, document.staggerSeconds);
     asked.leadTo(made.first());
     co_return {vexoText("Provisioned {0} VM(s) from blueprint '{1}'!", "'{1}' YAML şablonundan {0} VM oluşturuldu!",
                         {made.size(), document.stackName}) +
