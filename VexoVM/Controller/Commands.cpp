@@ -167,6 +167,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
     case launchBurner: co_return co_await selectAndStart({.burner = true});
     case hibernate: select(); co_return co_await hibernateMachine(id, by);
     case stop: // a script wants it off, whoever was quicker
+        giveUpPromisedBoot(id);
         if (!facts(status(id).state).isActive) co_return {isNotRunning(name)};
         co_return co_await gracefulShutdown(id);
     case createSnapshot:

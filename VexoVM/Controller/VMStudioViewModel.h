@@ -200,6 +200,7 @@ public:
     Operation createMachine(VMMachineSpec wanted, CreationOptions options);
     Operation finishSetup(QUuid id); // gives it what its record says is missing, and boots it where that was wanted
     void skipSetup(const QUuid& id); // it stays as it is
+    void giveUpPromisedBoot(const QUuid& id); // it stays off also once its image or its drive is there
     bool isUnfinished(const QUuid& id) const; // lacks something still, or is getting it
     void requireSetUp(const QUuid& id) const; // a copy of an unfinished one would lack the same, and pass for whole
     Operation cloneMachine(QUuid id);

@@ -297,6 +297,18 @@ TEST(Drives, OneThatNeverAnswersHoldsUpNoMarkedMachineOfAnother) {
     await(studio->forceStop(studio.id(3)));
 }
 
+TEST(Drives, AMarkedMachineStaysOffWhereSomebodyWantsThatBeforeItsDriveComes) {
+    TestStudio studio({"web"}, markAndTakeAway);
+    ASSERT_TRUE(eventually([&] { return !studio.error().isEmpty(); }));
+    const VMMachineSpec web = studio.machine();
+    studio.request(studio->hibernateAllRunningMachines());
+    ASSERT_TRUE(QDir().rename(web.bundlePath + "-away", web.bundlePath));
+    const SmallDrive comes(1);
+    if (!comes) GTEST_SKIP() << "only root can mount one";
+    EXPECT_FALSE(eventually([&] { return facts(studio->status(web.id).state).isActive; }, 3));
+    await(studio->forceStop(web.id));
+}
+
 // Whoever has shut it down may be about to copy it.
 TEST(Drives, AMarkedMachineThatRanMeanwhileDoesntStartWithAnotherDrive) {
     TestStudio studio({"web"}, markAndTakeAway);

@@ -5,6 +5,7 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
+#include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace Files = Platform::Files;
@@ -79,6 +80,71 @@ TEST_F(Setup, WaitsForTheDownloadThatItNeeds) {
     ASSERT_TRUE(isOver());
     expectWhole();
     EXPECT_EQ(studio.machine().cloudInit->customRunCommands, QStringList{"true"}) << "what a person set up stays";
+}
+
+// Who tries something out counts on a throw-away copy, and who takes a snapshot on going back to it.
+TEST_F(Setup, LetsNobodyTakeWhatIsStillComingForTheMachine) {
+    const Nginx server("limit_rate 200k;");
+    server.put("system.raw", "bootable" + QByteArray(400 << 10, 0));
+    create({.importBootDiskPath = image, .imageDownloadURL = server.url("system.raw").toString()});
+    ASSERT_TRUE(eventually([&] { return studio->settingUpVMIDs.contains(studio.id()); }));
+    const QUuid id = studio.id(),
+                stack = studio.request(studio->stackManager().createStack("Lab", {}, {id}, 0))->created;
+    const std::function<Operation()> wishes[] = {
+        [&] { return studio->action(VMMachineAction::startBurner, id).run(); },
+        [&] { return studio->action(VMMachineAction::quickSnapshot, id).run(); },
+        [&] { return studio->stackManager().startStack(stack, {.burner = true}); },
+        [&] { return studio->stackManager().snapshotStack(stack, "Monday"); },
+    };
+    for (const auto& wish : wishes) {
+        studio.forgetNews();
+        EXPECT_FALSE(studio.request(wish()));
+        const QString said = studio.status() + studio.error();
+        EXPECT_TRUE(said.contains("still being set up")) << qPrintable(said);
+    }
+    ASSERT_TRUE(isOver());
+    EXPECT_FALSE(eventually([&] { return studio->status(id).state != VMRunState::stopped; }, 1)) << "it boots for real";
+    EXPECT_TRUE(studio.machine().snapshots.isEmpty());
+}
+
+TEST_F(Setup, BootsNothingThatSomebodyHasWantedOffMeanwhile) {
+    const Nginx server("limit_rate 100k;");
+    VMStudioStacks& stacks = studio->stackManager();
+    const auto link = [&](const QString& verb, const QUuid& id) {
+        const QUrl address("vexovm://" + verb + u'/' + id.toString(QUuid::WithoutBraces));
+        return studio->handleURLCommand(*VMURLCommand::parse(address));
+    };
+    const auto inStack = [&](const QUuid& id) {
+        return studio.request(stacks.createStack("Lab", {}, {id}, 0))->created;
+    };
+    const std::function<Operation(QUuid)> ends[] = {
+        [](QUuid) -> Operation { co_return {}; }, // this one boots
+        [&](QUuid id) { return link("stop", id); },
+        [&](QUuid id) { return link("hibernate", id); },
+        [&](QUuid id) { return stacks.hibernateStack(inStack(id)); },
+        [&](QUuid id) { return stacks.stopStack(inStack(id)); },
+        [&](QUuid id) { return link("stop", id); },
+    };
+    QList<QUuid> machines;
+    for (const auto& end : ends) {
+        const QString file = QString::number(machines.size()) + ".raw", path = studio.folder.filePath(file);
+        const bool isLast = machines.size() + 1 == std::size(ends); // whoever starts it waits for its image
+        if (!isLast) server.put(file, QByteArray(400 << 10, 0));
+        studio.forgetNews();
+        create({.importBootDiskPath = path, .imageDownloadURL = server.url(file).toString()});
+        machines << studio.id();
+        ASSERT_TRUE(isLast ? fails() : eventually([&] { return studio->settingUpVMIDs.contains(machines.last()); }));
+        if (isLast) server.put(file, QByteArray(400 << 10, 0));
+        Operation start = studio->startMachine(machines.last());
+        EXPECT_EQ(start.isReady(), !isLast);
+        studio.request(end(machines.last()));
+        EXPECT_FALSE(studio.request(std::move(start)));
+    }
+    ASSERT_TRUE(eventually([&] { return studio->settingUpVMIDs.all().isEmpty(); }));
+    const auto comesUp = [&](const QUuid& id) { return studio->status(id).state != VMRunState::stopped; };
+    EXPECT_TRUE(eventually([&] { return comesUp(machines[0]); }));
+    EXPECT_FALSE(eventually([&] { return std::ranges::count_if(machines, comesUp) > 1; }, 1));
+    await(studio->forceStop(machines[0]));
 }
 
 TEST_F(Setup, WaitsForTheDriveThatItsImageIsDownloadedTo) {

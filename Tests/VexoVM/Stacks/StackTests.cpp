@@ -70,10 +70,28 @@ TEST(Stacks, ShuttingDownDuringThePauseLeavesTheRestDown) {
     studio.request(stacks.createStack("Lab", {}, {studio.id(0), studio.id(1)}, 1));
     studio.report(VMRunState::running, 0);
     const auto starts = studio->events.machineWillStart.subscribe([](const VMMachineSpec&, Asker) { ADD_FAILURE(); });
-    Operation booting = stacks.startStack(studio->stacks->first().id, {});
-    EXPECT_TRUE(studio.request(stacks.stopStack(studio->stacks->first().id)));
-    EXPECT_FALSE(studio.request(std::move(booting)));
-    EXPECT_EQ(studio.error(), "");
+    const QUuid stack = studio->stacks->first().id;
+    for (const bool isForAll : {false, true}) {
+        Operation booting = stacks.startStack(stack, {});
+        if (isForAll) studio.report(VMRunState::hibernated, 0);
+        EXPECT_TRUE(studio.request(isForAll ? studio->hibernateAllRunningMachines() : stacks.stopStack(stack)));
+        EXPECT_FALSE(studio.request(std::move(booting)));
+        EXPECT_EQ(studio.error(), "");
+    }
+}
+
+// As a crash ends it, or the computer's sleep pauses it.
+TEST(Stacks, AreNotCompleteWhereAMemberHasGoneDuringThePause) {
+    for (const VMRunState gone : {VMRunState::error, VMRunState::paused}) {
+        TestStudio studio({"db", "web"});
+        VMStudioStacks& stacks = studio->stackManager();
+        const QUuid stack = studio.request(stacks.createStack("Lab", {}, {studio.id(0), studio.id(1)}, 1))->created;
+        for (int i : {0, 1}) studio.report(VMRunState::running, i);
+        Operation booting = stacks.startStack(stack, {});
+        studio.report(gone, 0);
+        EXPECT_FALSE(studio.request(std::move(booting)));
+        EXPECT_TRUE(studio.error().contains("done for 1 of 2 VMs. db: ")) << qPrintable(studio.error());
+    }
 }
 
 TEST(Stacks, ThrowAwayCopiesAreNotCountedWhereTheMachineItselfRuns) {

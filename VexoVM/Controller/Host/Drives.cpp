@@ -41,6 +41,8 @@ QCoro::Task<> VMStudioViewModel::Private::startMarkedMachines() {
 // Nobody else waits for them.
 QCoro::Task<> VMStudioViewModel::Private::startWithItsDrive(QUuid id) {
     co_await studio.announced(studio.startMachine(id, {.by = Asker::launch}), id); // tells what is wrong
+    bootLater.insert(id);
+    const auto ended = atExit([this, id] { bootLater.remove(id); });
     bool hasChanged = false;
     Platform::Wakeup news;
     const auto lookAgain = [&] {
@@ -62,5 +64,6 @@ QCoro::Task<> VMStudioViewModel::Private::startWithItsDrive(QUuid id) {
         if (!isWhole) pause.start(std::chrono::seconds(10));
         while (!std::exchange(hasChanged, false)) co_await news;
     }
+    if (!bootLater.contains(id)) co_return;
     co_await studio.announced(studio.startMachine(id, {.by = Asker::launch}), id);
 }

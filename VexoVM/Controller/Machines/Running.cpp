@@ -1,6 +1,7 @@
 // What is asked of a machine while it runs.
 #include "Platform/Foundation/Changes.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 
@@ -11,10 +12,11 @@ static void requireLive(const VMStudioViewModel& studio, const QUuid& id) {
     if (!studio.status(id).isLive()) throw Declined(isNotRunning(name));
 }
 
-// There is no guest yet, and one that has only just begun would miss its power button. So it comes up, and whoever
-// asked must hear that.
-static void requireStartIsOver(const VMStudioViewModel& studio, const QUuid& id) {
+// Whoever wants it off wants no boot later either. While it starts there is no guest yet, and one that has only just
+// begun would miss its power button. So it comes up, and whoever asked must hear that.
+static void requireStartIsOver(VMStudioViewModel& studio, const QUuid& id) {
     const QString name = studio.requireMachine(id).name;
+    studio.giveUpPromisedBoot(id);
     if (studio.isStarting(id))
         throw Refused(vexoText("'{0}' is still starting. Try again once it runs.",
                                "'{0}' hâlâ başlatılıyor. Çalıştığında yeniden deneyin.", {name}),
@@ -158,15 +160,16 @@ Operation VMStudioViewModel::requestInteractiveClose(QUuid id) {
 }
 
 static Operation hibernateIfItStaysUp(VMStudioViewModel& studio, QUuid id) {
+    studio.giveUpPromisedBoot(id);
     if (facts(studio.status(id).state).staysUp) studio.tell((co_await studio.hibernateMachine(id)).text, id);
     co_return {};
 }
 
 Operation VMStudioViewModel::hibernateAllRunningMachines() {
+    stackManager().giveUpBoots();
     const auto all = work().hibernateSeveral();
-    const QStringList problems =
-        co_await work().inTurn(activeRunningMachines(), std::bind_front(hibernateIfItStaysUp, std::ref(*this)),
-                               {.patience = work().hibernationPatience});
+    const QStringList problems = co_await work().inTurn(
+        *machines, std::bind_front(hibernateIfItStaysUp, std::ref(*this)), {.patience = work().hibernationPatience});
     if (!problems.isEmpty()) throw Platform::Error(problems.join(u'\n'));
     co_return {};
 }

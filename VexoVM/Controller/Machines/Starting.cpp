@@ -244,6 +244,7 @@ QCoro::Task<> VMStudioViewModel::Private::Start::askAbout(VMMemoryNotRestored ke
 }
 
 QCoro::Task<> VMStudioViewModel::Private::Start::setUp() {
+    if (options.burner) studio.requireSetUp(id); // what follows changes the machine itself, and promises to boot it
     const QString name = studio.requireMachine(id).name;
     studio.updateMachine(id, [](VMMachineSpec& machine) {
         if (machine.pendingSetup) machine.pendingSetup->boot = true;
@@ -254,7 +255,10 @@ QCoro::Task<> VMStudioViewModel::Private::Start::setUp() {
     if (studio.settingUpVMIDs.contains(id))
         throw Declined(
             vexoText("'{0}' boots as soon as it is set up.", "'{0}' hazır olur olmaz başlatılacak.", {name}));
+    m.bootLater.insert(id);
+    const auto ended = m.atExit([this] { m.bootLater.remove(id); });
     co_await m.completeSetup(id, options.by);
+    if (!m.bootLater.contains(id)) throw Declined();
 }
 
 Operation VMStudioViewModel::startAndShow(QUuid id, StartOptions options) {

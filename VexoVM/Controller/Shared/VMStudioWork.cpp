@@ -150,6 +150,26 @@ QCoro::Task<QString> VMStudioWork::chooseTarget(Platform::SavePanel panel, QUuid
     co_return *target;
 }
 
+// What a copy lacks, nobody misses until they need it.
+static bool needsWholeMachine(VMMachineClaim::Use use) {
+    using enum VMMachineClaim::Use;
+    switch (use) {
+    case snapshot:
+    case exporting: return true;
+    case running: // a start sees to it first
+    case cloning: // the clone knows what it lacks
+    case importing:
+    case growing:
+    case compacting:
+    case deleting: return false;
+    }
+    Q_UNREACHABLE();
+}
+
+void VMStudioWork::mustBeReadyFor(VMMachineClaim::Use use, const QUuid& id) const {
+    if (needsWholeMachine(use)) m_studio.requireSetUp(id);
+}
+
 QCoro::Task<> VMStudioWork::stored(QStringList newFiles) {
     const bool isWritten = co_await m_studio.store.written();
     // Also when it isn't: the user sees and uses what was made, and no later launch may remove that.

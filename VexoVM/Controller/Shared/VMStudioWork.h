@@ -81,6 +81,7 @@ public:
     template<class F, class R = std::invoke_result_t<F&, VMMachineClaim, VMMachineSpec, VMDiskWork>,
              class T = std::conditional_t<std::is_void_v<R>, std::monostate, R>>
     QCoro::Task<Finished<T>> workOnFiles(QUuid id, VMMachineClaim::Use use, F work, QString progressText = {}) {
+        mustBeReadyFor(use, id);
         const auto busy = beBusy();
         const auto progress = showProgress(progressText, id);
         // Also when it succeeds: a look at the disks that began earlier would bring the old state back.
@@ -153,6 +154,7 @@ private:
     QStringList m_losses; // what quitting has cost
     std::optional<Platform::Observation> m_closing;
     QCoro::Task<> discardOrWarn(QStringList paths);
+    void mustBeReadyFor(VMMachineClaim::Use use, const QUuid& id) const; // it may still be set up
 };
 
 // A name may come from a stranger's archive or link: on one line, and without signs that turn what follows it around.

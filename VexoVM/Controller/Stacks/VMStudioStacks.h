@@ -17,6 +17,7 @@ public:
     Operation hibernateStack(QUuid id);
     Operation snapshotStack(QUuid id, QString label);
     Operation stopStack(QUuid id);
+    void giveUpBoots();                        // of all stacks: members that still wait for their turn stay down
     bool shutsDown(const QUuid& member) const; // with its stack: one that somebody has paused stays so
 
     Operation importBlueprintYAML(); // from a file that the person picks
@@ -28,7 +29,7 @@ private:
     // The number of members that it went through. `step` passes over those that need nothing.
     QCoro::Task<QString> forEachMember(VMStackSpec stack, std::function<Operation(QUuid)> step,
                                        VMStudioWork::Turns turns);
-    void giveUpBoot(const QUuid& id); // members that still wait for their turn stay down
+    void giveUpBoot(const QUuid& id);
 
     QHash<QUuid, std::stop_source> m_boots; // by stack
 };
