@@ -125,7 +125,7 @@ int mountRoom(void* argument) {
     const auto set = [&](const char* option, const char* value) {
         return ::fsconfig(system.get(), FSCONFIG_SET_STRING, option, value, 0) == 0;
     };
-    if (system && set("huge", "advise") && set("size", "0") && // without a limit
+    if (system && set("huge", "always") && set("size", "0") && // without a limit
         ::fsconfig(system.get(), FSCONFIG_CMD_CREATE, nullptr, nullptr, 0) == 0)
         room.mount = Descriptor(::fsmount(system.get(), FSMOUNT_CLOEXEC, 0));
     return 0;

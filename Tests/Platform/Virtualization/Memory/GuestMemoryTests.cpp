@@ -18,9 +18,8 @@ TEST(GuestMemory, IsSavedAsItIsAtTheEnd) {
     QTemporaryFile file;
     ASSERT_TRUE(file.open() && file.resize(position + size) && file.seek(position + size) && file.write("devices") > 0);
     file.flush();
-    EXPECT_EQ(memory.allocated(), 6 * mega);
-    std::memset(bytes + 24 * mega, 0, mega); // as within a huge page
-    EXPECT_EQ(memory.allocated(), 7 * mega);
+    std::memset(bytes + 24 * mega, 0, mega);
+    EXPECT_GE(memory.allocated(), 7 * mega); // more where it has huge pages
     EXPECT_EQ(memory.withoutZeros(), 6 * mega);
 
     GuestMemory::Saved saved;
