@@ -1,6 +1,7 @@
 #include "Platform/Virtualization/GuestHost.h"
 #include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/QEMUPackages.h"
 #include <QFile>
 #include <fcntl.h>
@@ -12,16 +13,23 @@
 namespace Platform {
 
 #if defined(__x86_64__)
-// The processor's own list would also name what the kernel keeps from guests, and changes with every kernel.
-static QList<qint64> featuresForGuests() {
+using Entry = kvm_cpuid_entry2;
+
+static std::vector<Entry> askKVM(unsigned long question) {
     constexpr quint32 most = 256;
-    std::vector<char> room(sizeof(kvm_cpuid2) + most * sizeof(kvm_cpuid_entry2));
+    std::vector<char> room(sizeof(kvm_cpuid2) + most * sizeof(Entry));
     auto& list = *new (room.data()) kvm_cpuid2{.nent = most};
     const Descriptor kvm(::open("/dev/kvm", O_RDWR | O_CLOEXEC));
-    if (::ioctl(kvm.get(), KVM_GET_SUPPORTED_CPUID, &list) != 0) return {};
+    if (::ioctl(kvm.get(), question, &list) != 0) return {};
+    return {list.entries, list.entries + list.nent};
+}
+
+// The processor's own list would also name what the kernel keeps from guests, and changes with every kernel.
+static QList<qint64> featuresForGuests() {
+    const std::vector<Entry> list = askKVM(KVM_GET_SUPPORTED_CPUID);
+    if (list.empty()) return {};
     // Virtualization within the guest is part of its hardware, which is compared by itself.
     constexpr quint32 vmx = 1 << 5, svm = 1 << 2;
-    using Entry = kvm_cpuid_entry2;
     const struct {
         quint32 leaf, index, Entry::*word, ignored = 0;
     } words[] = {{1, 0, &Entry::ecx, vmx},     {1, 0, &Entry::edx},
@@ -32,13 +40,31 @@ static QList<qint64> featuresForGuests() {
     QList<qint64> features;
     for (const auto& word : words) {
         features << 0;
-        for (quint32 i = 0; i < list.nent; ++i)
-            if (const Entry& entry = list.entries[i]; entry.function == word.leaf && entry.index == word.index)
+        for (const Entry& entry : list)
+            if (entry.function == word.leaf && entry.index == word.index)
                 features.last() = entry.*word.word & ~word.ignored;
     }
     return features;
 }
+
+QString HostProcessor::windowsFeatures() {
+    // A kernel that has the youngest of them, hv-avic, has all.
+    constexpr quint32 recommendations = 0x40000004, avic = 1 << 9;
+    const auto isYoungest = [](const Entry& entry) { return entry.function == recommendations && entry.eax & avic; };
+    if (std::ranges::none_of(askKVM(KVM_GET_SUPPORTED_HV_CPUID), isYoungest)) return {};
+    QString features = QStringLiteral(",hv-relaxed,hv-vapic,hv-spinlocks=0x1fff,hv-time,hv-vpindex,hv-runtime,hv-synic,"
+                                      "hv-stimer,hv-stimer-direct,hv-frequencies,hv-ipi");
+    const QString modules = QStringLiteral("/sys/module/"), amd = modules + QStringLiteral("kvm_amd");
+    for (const QString& parameter :
+         {modules + QStringLiteral("kvm_intel/parameters/enable_apicv"), amd + QStringLiteral("/parameters/avic")})
+        if (Files::contents(parameter).startsWith('Y')) features += QStringLiteral(",hv-avic");
+    // Windows 11 takes an AMD processor that has this for an unsupported one.
+    if (QFile::exists(amd)) features += QStringLiteral(",-arch-capabilities");
+    return features;
+}
 #else
+QString HostProcessor::windowsFeatures() { return {}; }
+
 static QList<qint64> featuresForGuests() { return {qint64(::getauxval(AT_HWCAP)), qint64(::getauxval(AT_HWCAP2))}; }
 #endif
 

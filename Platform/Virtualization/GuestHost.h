@@ -8,6 +8,8 @@ struct HostProcessor {
     QString maker, model;
     QList<qint64> features; // of which guests know: words of bits in a fixed order
     static HostProcessor current();
+    // What KVM adds for a PC's Windows, as QEMU names it. Without, that asks QEMU for the time and for all its timers.
+    static QString windowsFeatures();
 
     static void fields(auto& f) {
         f.required("maker", &HostProcessor::maker);

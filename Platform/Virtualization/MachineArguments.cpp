@@ -75,6 +75,10 @@ MachineArguments::MachineArguments(const MachineConfiguration& configuration, co
         back("-device", u"vhost-user-fs-pci,id=share-device,bus=%1,chardev=share,queue-size=1024,tag=%2"_s.arg(
                             QLatin1StringView(shareSlot), QString(configuration.share->tag).replace(u","_s, u",,"_s)));
     }
+    if (MachineLimits::hasIOUring()) { // QEMU's main thread has enough to do
+        back("-object", u"iothread,id=disks"_s);
+        back("-global", u"virtio-blk-device.iothread=disks"_s);
+    }
     for (qsizetype i = 0; i < configuration.disks.size(); ++i) disk(configuration.disks[i], i);
 }
 
@@ -101,6 +105,11 @@ void MachineArguments::processor(const MachineConfiguration& configuration, cons
     if (!m_isPC && !accelerated && configuration.nestedVirtualization) m_machine += u",virtualization=on"_s;
     // An emulated processor keeps them: without, system calls were seen to return garbage to the guest.
     if (m_isPC && accelerated && !configuration.nestedVirtualization) model += u",-vmx,-svm"_s;
+    if (!configuration.windowsFeatures.isEmpty()) {
+        model += configuration.windowsFeatures;
+        m_machine += u",hpet=off"_s; // a clock that QEMU has to answer for
+        back("-global", u"mc146818rtc.lost_tick_policy=slew"_s);
+    }
     if (m_isPC) // on an ARM64 host all its processors would share one thread
         m_hardware << u"-accel"_s << (accelerated ? u"kvm"_s : u"tcg,thread=multi"_s);
     else
@@ -153,7 +162,8 @@ void MachineArguments::network(const NetworkCard& card, const Surroundings& surr
     if (card.isBehindBridge) device(u"pcie-root-port,id=card-port,chassis=200,addr=%1"_s.arg(slot));
     device(u"%1,id=card,netdev=%2,romfile=,mac=%3,%4"_s.arg(
         card.isVirtIO ? u"virtio-net-pci"_s : u"e1000e"_s, networkName, card.guestsMACAddress(),
-        card.isBehindBridge ? u"bus=card-port"_s : u"addr=%1"_s.arg(slot)));
+        (card.isBehindBridge ? u"bus=card-port"_s : u"addr=%1"_s.arg(slot)) +
+            (card.hasLargePackets ? u",host_mtu=%1"_s.arg(card.packetSize()) : QString())));
 }
 
 QJsonObject MachineArguments::blockNode(const MachineDisk& disk, const QString& name) {
@@ -177,6 +187,7 @@ QJsonObject MachineArguments::blockNode(const MachineDisk& disk, const QString& 
         }
     } else {
         storage = {{u"driver"_s, u"file"_s}, {u"filename"_s, disk.source}};
+        if (MachineLimits::hasIOUring()) storage.insert(u"aio"_s, u"io_uring"_s);
     }
     const QJsonObject cache{{u"no-flush"_s, disk.caching == MachineDisk::Caching::unsafe}};
     storage.insert(u"discard"_s, u"unmap"_s);

@@ -9,9 +9,11 @@
 #include <QRegularExpression>
 #include <QThread>
 #include <fcntl.h>
+#include <linux/io_uring.h>
 #include <linux/kvm.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 namespace Platform {
@@ -67,6 +69,15 @@ bool supportsNestedVirtualization(GuestArchitecture architecture, Acceleration a
         if (nested == "1" || nested == "Y") return true;
     }
     return false;
+}
+
+// Containers and careful administrators forbid it, and QEMU 7 wouldn't start then. Before Linux 5.12 it took memory
+// that a user has little of.
+bool hasIOUring() {
+    constexpr int asMuchAsQEMU = 128;
+    io_uring_params facts{};
+    const Descriptor tried(int(::syscall(SYS_io_uring_setup, asMuchAsQEMU, &facts)));
+    return tried && facts.features & IORING_FEAT_NATIVE_WORKERS;
 }
 
 } // namespace MachineLimits

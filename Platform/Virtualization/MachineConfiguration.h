@@ -57,10 +57,12 @@ struct NetworkCard {
     QString formerMACAddress = {}; // which a guest whose memory was saved under it keeps until it is off
     QUuid machine = {};            // whose it is: GuestNetwork knows it by that, whatever address the guest takes
     bool isUnplugged = false;      // there is nothing behind it
+    bool hasLargePackets = false;  // a VirtIO card in the shared network, but for guests that were saved without them
     bool operator==(const NetworkCard&) const = default;
 
     QString usedMACAddress() const;   // in lower case
     QString guestsMACAddress() const; // as the guest sees it: the former one, if there is one
+    int packetSize() const { return hasLargePackets ? 16384 : 1500; } // QEMU sends larger ones more slowly
 };
 
 struct SharedFolder {
@@ -106,6 +108,7 @@ struct MachineConfiguration {
     std::optional<SerialConsole> serialConsole;
     std::optional<QString> soundDriver; // for a sound card: HostSound::driver()
     bool isWindows = false;             // which wants a clock and a screen of its own kind
+    QString windowsFeatures;            // of a PC's processor: HostProcessor::windowsFeatures()
     bool clipboard = false;             // a port for the guest's clipboard agent
     bool socketDevice = false;          // where the host has one
 
@@ -120,6 +123,7 @@ inline constexpr qint64 minimumMemory = qint64(128) << 20;
 qint64 maximumMemory();
 Acceleration acceleration(GuestArchitecture architecture); // at this moment; asking takes one
 bool supportsNestedVirtualization(GuestArchitecture architecture, Acceleration acceleration);
+bool hasIOUring(); // by which the kernel serves a guest's disk without waking a thread for each request
 } // namespace MachineLimits
 
 namespace HostSound {

@@ -64,7 +64,8 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
     LegacyDisks places(given(machine.isoInstallerPath));
     // Without "discard" the guest's trimming frees nothing. Halted, it can go on once its drive is back.
     const auto disk = [&](const QString& description) {
-        arguments << places.add(description + ",discard=unmap,werror=stop", QStringLiteral("ide-hd"));
+        const QString way = Platform::MachineLimits::hasIOUring() ? QStringLiteral(",aio=io_uring") : QString();
+        arguments << places.add(description + ",discard=unmap,werror=stop" + way, QStringLiteral("ide-hd"));
     };
 
     add({QStringLiteral("-name"), QStringLiteral("guest=") + escapeQEMUOptionValue(machine.name)});
@@ -72,7 +73,9 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
     // QEMU goes on to the next when KVM fails after all.
     if (options.accelerated) add({QStringLiteral("-accel"), QStringLiteral("kvm")});
     add({QStringLiteral("-accel"), QStringLiteral("tcg,thread=multi")});
-    add({QStringLiteral("-cpu"), QStringLiteral("max")});
+    // Emulated after all, Windows can't have more than the first four.
+    const QString features = options.windowsFeatures.section(u',', 0, 4);
+    add({QStringLiteral("-cpu"), QStringLiteral("max") + features});
     add({QStringLiteral("-smp"), QString::number(std::clamp<qint64>(machine.cpuCount, 1, mostLegacyProcessors))});
     const qint64 leastMemory = machine.guestOS == VMGuestOS::other ? 256 : 512;
     add({QStringLiteral("-m"), QString::number(qMax(VMHostFit::memoryHere(machine) >> 20, leastMemory))});

@@ -19,6 +19,7 @@ public:
         bool headless = false;
         std::optional<QString> qmpSocketPath;
         bool accelerated = false;
+        QString windowsFeatures; // HostProcessor::windowsFeatures()
         QString soundDriver = QStringLiteral("none");
         QString sharedNetwork; // the user network's options
     };

@@ -2,6 +2,7 @@
 #include "Platform/Desktop/Display.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/GuestGround.h"
+#include "Platform/Virtualization/GuestHost.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
@@ -45,6 +46,8 @@ LaunchPlan planLaunch(VMMachineSpec machine, QEMUEmulationEngine::CommandLineOpt
         if (*disc && !(*disc)->isEmpty()) *disc = plan.discs.emplace_back(**disc).path();
     plan.acceleration = MachineLimits::acceleration(GuestArchitecture::x86_64);
     options.accelerated = plan.acceleration == Acceleration::available;
+    if (options.accelerated && machine.guestOS == VMGuestOS::windows)
+        options.windowsFeatures = HostProcessor::windowsFeatures();
     if (machine.enableAudio) options.soundDriver = HostSound::driver();
     QFile::remove(*options.qmpSocketPath);
     plan.arguments = QEMUEmulationEngine::buildArguments(machine, options);

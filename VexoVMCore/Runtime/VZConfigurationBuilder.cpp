@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Virtualization/GuestGround.h"
+#include "Platform/Virtualization/GuestHost.h"
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/SecureBoot.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -118,6 +119,8 @@ MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run&
     configuration.serialConsole = run.serialConsole;
     if (machine.enableAudio) configuration.soundDriver = HostSound::driver();
     configuration.isWindows = machine.guestOS == VMGuestOS::windows;
+    if (configuration.isWindows && configuration.acceleration == Acceleration::available)
+        configuration.windowsFeatures = HostProcessor::windowsFeatures();
     configuration.clipboard = machine.enableClipboardSync;
     configuration.socketDevice = true;
     return configuration;

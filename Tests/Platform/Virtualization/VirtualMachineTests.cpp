@@ -21,8 +21,12 @@
 #include <QNetworkInterface>
 #include <QTemporaryDir>
 #include <csignal>
+#include <linux/filter.h>
 #include <linux/input-event-codes.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 
 using namespace Platform;
 using namespace Qt::StringLiterals;
@@ -35,7 +39,7 @@ MachineConfiguration tinyMachine(const GuestConsole& console, const QString& mac
     machine.identifier = QUuid::createUuid();
     machine.memory = 512 << 20;
     machine.kernel = LinuxKernel{guest.kernel, guest.initialRAMDisk, guest.commandLine};
-    machine.network = NetworkCard{.macAddress = macAddress, .machine = machine.identifier};
+    machine.network = NetworkCard{.macAddress = macAddress, .machine = machine.identifier, .hasLargePackets = true};
     machine.serialConsole = console.line();
     return machine;
 }
@@ -350,8 +354,8 @@ TEST(SavedMachine, goesOnOnlyWhereItsProcessorIs) {
         pi5{u"0x41 0xd0b"_s, u"arm64 0xd0b"_s, {0b11, 0b1}}, unnamedARM{u"0x41"_s, u"arm64"_s, {0b1, 0b1}};
     const QStringList arm{u"-machine"_s, u"virt-7.2,accel=tcg"_s},
         pc{u"-accel"_s, u"tcg"_s, u"-machine"_s, u"pc-q35"_s},
-        fastPC{u"-accel"_s, u"kvm"_s, u"-machine"_s, u"pc-q35"_s},
-        nestingPC = QStringList{u"-cpu"_s, u"host"_s} + fastPC,
+        fastPC{u"-accel"_s, u"kvm"_s, u"-cpu"_s, u"host,-vmx,-svm"_s, u"-machine"_s, u"pc-q35"_s},
+        nestingPC = QStringList{u"-cpu"_s, u"host,hv-relaxed"_s} + fastPC,
         fastARM{u"-machine"_s, u"virt-7.2,accel=kvm"_s};
     enum Answer { goesOn, never, later };
     const struct {
@@ -404,6 +408,25 @@ static bool wasRunApart() {
                                                            QCoreApplication::applicationFilePath(), filter});
     EXPECT_TRUE(inside.ok) << qPrintable(inside.output + u'\n' + inside.error);
     return true;
+}
+
+// As in containers.
+TEST(Machine, startsWhereIOUringIsForbidden) {
+    if (wasRunApart()) return;
+    sock_filter rules[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                           BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_io_uring_setup, 0, 1),
+                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EPERM),
+                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+    const sock_fprog filter{.len = std::size(rules), .filter = rules};
+    ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+    ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+    const QTemporaryDir folder;
+    Files::replace(folder.filePath(u"disk"_s), QByteArray(4096, 'x'));
+    GuestConsole console;
+    MachineConfiguration configuration = tinyMachine(console, u"52:54:00:aa:00:07"_s);
+    configuration.disks = {{.source = folder.filePath(u"disk"_s)}};
+    VirtualMachine machine(configuration);
+    EXPECT_EQ(failureOf(machine.start()), QString());
 }
 
 // An update of QEMU leaves the running one as it is, until the restart that follows hibernates all guests.
@@ -506,13 +529,17 @@ TEST(SavedMachine, getsTheHardwareThatItHadWhateverHasChangedSince) {
                     before.secureBoot = secureBoot;
                     before.acceleration = acceleration;
                     before.nestedVirtualization = nests;
-                    before.network = NetworkCard{.macAddress = u"52:54:00:aa:00:06"_s, .isBehindBridge = nests};
+                    before.network = NetworkCard{
+                        .macAddress = u"52:54:00:aa:00:06"_s, .isBehindBridge = nests, .hasLargePackets = secureBoot};
+                    if (acceleration == Acceleration::available && nests)
+                        before.windowsFeatures = u",hv-relaxed,hv-time,-arch-capabilities"_s;
                     SavedState saved = SavedState::describe(before);
                     saved.hardware = MachineArguments(before, {}).hardware();
                     MachineConfiguration now = before;
                     now.secureBoot = false;
                     now.acceleration = Acceleration::available;
                     now.nestedVirtualization = !nests;
+                    now.windowsFeatures = nests ? QString() : u",hv-relaxed"_s;
                     now.network.reset();
                     EXPECT_EQ(MachineArguments(saved.asSaved(now), {}).hardware(), saved.hardware);
                 }
@@ -549,10 +576,12 @@ TEST(SavedMachine, goesOnAfterAnUpdate) {
                                        .identifier = QUuid(u"c263d3e3-3020-42a1-9202-b8bba016b878"_s),
                                        .kernel = LinuxKernel(),
                                        .disks = {{.source = u"disk.img"_s}},
-                                       .network = NetworkCard{.macAddress = u"52:54:8a:2c:53:d5"_s},
+                                       .network =
+                                           NetworkCard{.macAddress = u"52:54:8a:2c:53:d5"_s, .hasLargePackets = true},
                                        .display = QSize(1920, 1200),
                                        .share = FolderShare(),
-                                       .serialConsole = SerialConsole()};
+                                       .serialConsole = SerialConsole(),
+                                       .windowsFeatures = u",hv-relaxed"_s};
         SavedState before = SavedState::describe(now), after = before;
         before.hardware = hardware.split(u' ');
         after.hardware = MachineArguments(before.asSaved(now), {}).hardware();
