@@ -75,10 +75,9 @@ MachineArguments::MachineArguments(const MachineConfiguration& configuration, co
         back("-device", u"vhost-user-fs-pci,id=share-device,bus=%1,chardev=share,queue-size=1024,tag=%2"_s.arg(
                             QLatin1StringView(shareSlot), QString(configuration.share->tag).replace(u","_s, u",,"_s)));
     }
-    if (MachineLimits::hasIOUring()) { // QEMU's main thread has enough to do
-        back("-object", u"iothread,id=disks"_s);
-        back("-global", u"virtio-blk-device.iothread=disks"_s);
-    }
+    // QEMU's main thread has the network and the screen to see to.
+    back("-object", u"iothread,id=disks"_s);
+    back("-global", u"virtio-blk-device.iothread=disks"_s);
     for (qsizetype i = 0; i < configuration.disks.size(); ++i) disk(configuration.disks[i], i);
 }
 
@@ -187,7 +186,7 @@ QJsonObject MachineArguments::blockNode(const MachineDisk& disk, const QString& 
         }
     } else {
         storage = {{u"driver"_s, u"file"_s}, {u"filename"_s, disk.source}};
-        if (MachineLimits::hasIOUring()) storage.insert(u"aio"_s, u"io_uring"_s);
+        if (disk.takesIOUring) storage.insert(u"aio"_s, u"io_uring"_s);
     }
     const QJsonObject cache{{u"no-flush"_s, disk.caching == MachineDisk::Caching::unsafe}};
     storage.insert(u"discard"_s, u"unmap"_s);

@@ -11,9 +11,11 @@
 #include <fcntl.h>
 #include <linux/io_uring.h>
 #include <linux/kvm.h>
+#include <linux/magic.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 namespace Platform {
@@ -73,11 +75,22 @@ bool supportsNestedVirtualization(GuestArchitecture architecture, Acceleration a
 
 // Containers and careful administrators forbid it, and QEMU 7 wouldn't start then. Before Linux 5.12 it took memory
 // that a user has little of.
-bool hasIOUring() {
+static bool hasIOUring() {
     constexpr int asMuchAsQEMU = 128;
     io_uring_params facts{};
     const Descriptor tried(int(::syscall(SYS_io_uring_setup, asMuchAsQEMU, &facts)));
     return tried && facts.features & IORING_FEAT_NATIVE_WORKERS;
+}
+
+// QEMU 7 waits for ever for the rest of what was read in part: at the end of an image that ends within a sector, and
+// maybe on a drive in the network.
+bool takesIOUring(const QString& image) {
+    const QByteArray path = QFile::encodeName(image);
+    struct stat info {};
+    struct statfs drive {};
+    if (::stat(path.constData(), &info) != 0 || ::statfs(path.constData(), &drive) != 0) return false;
+    const bool isLocal = QList<qint64>{EXT4_SUPER_MAGIC, BTRFS_SUPER_MAGIC, XFS_SUPER_MAGIC}.contains(drive.f_type);
+    return isLocal && info.st_size % 512 == 0 && hasIOUring();
 }
 
 } // namespace MachineLimits

@@ -41,6 +41,7 @@ struct MachineDisk {
         bool operator==(const StandIn&) const = default;
     };
     std::optional<StandIn> standIn;
+    bool takesIOUring = false; // see MachineLimits
     bool operator==(const MachineDisk&) const = default;
 
     bool isRemote() const {
@@ -123,7 +124,8 @@ inline constexpr qint64 minimumMemory = qint64(128) << 20;
 qint64 maximumMemory();
 Acceleration acceleration(GuestArchitecture architecture); // at this moment; asking takes one
 bool supportsNestedVirtualization(GuestArchitecture architecture, Acceleration acceleration);
-bool hasIOUring(); // by which the kernel serves a guest's disk without waking a thread for each request
+// Whether the kernel may serve this disk by io_uring, which wakes no thread for each request. Waits for its drive.
+bool takesIOUring(const QString& image);
 } // namespace MachineLimits
 
 namespace HostSound {

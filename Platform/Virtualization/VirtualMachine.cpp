@@ -92,8 +92,11 @@ struct Images {
 static Images findImages(const MachineConfiguration& configuration) {
     Images images{configuration, {}};
     const auto find = [&](QString& path) { path = images.found.emplace_back(path).path(); };
-    for (MachineDisk& disk : images.configuration.disks)
-        if (disk.readOnly && !disk.isRemote() && !disk.standIn) find(disk.source);
+    for (MachineDisk& disk : images.configuration.disks) {
+        if (disk.isRemote() || disk.standIn) continue;
+        if (disk.readOnly) find(disk.source);
+        disk.takesIOUring = MachineLimits::takesIOUring(disk.source);
+    }
     if (auto& kernel = images.configuration.kernel) {
         find(kernel->path);
         if (!kernel->initialRAMDisk.isEmpty()) find(kernel->initialRAMDisk);

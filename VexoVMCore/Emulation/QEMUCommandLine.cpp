@@ -52,6 +52,10 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
     const auto file = [](const QString& path) {
         return QStringLiteral("file=") + escapeQEMUOptionValue(QFileInfo(path).absoluteFilePath());
     };
+    const auto writable = [&](const QString& path) {
+        const QString way = Platform::MachineLimits::takesIOUring(path) ? QStringLiteral(",aio=io_uring") : QString();
+        return file(path) + QStringLiteral(",format=raw") + way;
+    };
     // Without a format, an image could name any file of the host as its contents.
     const auto disc = [&](const QString& path) {
         return file(path) + QStringLiteral(",format=raw,media=cdrom,readonly=on");
@@ -64,8 +68,7 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
     LegacyDisks places(given(machine.isoInstallerPath));
     // Without "discard" the guest's trimming frees nothing. Halted, it can go on once its drive is back.
     const auto disk = [&](const QString& description) {
-        const QString way = Platform::MachineLimits::hasIOUring() ? QStringLiteral(",aio=io_uring") : QString();
-        arguments << places.add(description + ",discard=unmap,werror=stop" + way, QStringLiteral("ide-hd"));
+        arguments << places.add(description + ",discard=unmap,werror=stop", QStringLiteral("ide-hd"));
     };
 
     add({QStringLiteral("-name"), QStringLiteral("guest=") + escapeQEMUOptionValue(machine.name)});
@@ -84,8 +87,8 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
     VMMachineSpec base = machine;
     if (options.workspaceOverride) base.bundlePath = *options.workspaceOverride;
     const bool safe = machine.diskIOProfile == VMDiskIOProfile::safe;
-    disk(file(base.diskImagePath()) + QStringLiteral(",format=raw,cache=") +
-         (safe ? QStringLiteral("writethrough") : QStringLiteral("writeback")));
+    disk(writable(base.diskImagePath()) +
+         (safe ? QStringLiteral(",cache=writethrough") : QStringLiteral(",cache=writeback")));
     if (machine.guestOS == VMGuestOS::windows) add({QStringLiteral("-rtc"), QStringLiteral("base=localtime")});
 
     if (given(options.qmpSocketPath))
@@ -94,8 +97,8 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
 
     for (const VMExtraDisk& extra : machine.extraDisks) {
         // An IDE disk can't be read-only: the guest's writes go to a temporary file instead.
-        disk(file(base.extraDiskPath(extra)) +
-             (extra.readOnly ? QStringLiteral(",format=raw,snapshot=on") : QStringLiteral(",format=raw")));
+        const QString path = base.extraDiskPath(extra);
+        disk(extra.readOnly ? file(path) + QStringLiteral(",format=raw,snapshot=on") : writable(path));
     }
     if (given(machine.isoInstallerPath))
         add({QStringLiteral("-drive"), disc(*machine.isoInstallerPath) + QStringLiteral(",if=ide,index=2"),
