@@ -229,12 +229,6 @@ QCoro::Task<> MachineProcess::plugClipboard() {
     m_clipboard = std::make_unique<ClipboardPort>(sockets.ours.release());
 }
 
-QCoro::Task<> MachineProcess::unplugClipboard() {
-    m_clipboard.reset();
-    co_await unplug(u"agent"_s);
-    co_await insist(u"chardev-remove"_s, {{"id", "clipboard"}});
-}
-
 QCoro::Task<> MachineProcess::plugShare(std::shared_ptr<SharedFileSystem> files) {
     co_await addSocket(u"share"_s, connectShare(files).get());
     co_await command(u"device_add"_s, {{"driver", "vhost-user-fs-pci"},

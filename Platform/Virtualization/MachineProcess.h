@@ -31,8 +31,7 @@ public:
     QCoro::Task<std::shared_ptr<ScreenConnection>> screen();
 
     QCoro::Task<> plugClipboard();
-    QCoro::Task<> unplugClipboard();
-    ClipboardPort* clipboard() const { return m_clipboard.get(); } // null while it is unplugged
+    ClipboardPort* clipboard() const { return m_clipboard.get(); } // null until it is plugged in
 
     QCoro::Task<> plugShare(std::shared_ptr<SharedFileSystem> files);
     QCoro::Task<> unplugShare(); // a running guest is asked first

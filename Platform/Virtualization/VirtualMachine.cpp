@@ -121,7 +121,6 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::launch(MachineConfiguration 
         std::make_shared<MachineProcess>(images.configuration, saved ? saved->guestAddress : QString());
     m_process = process;
     m_images.clear();
-    m_hasClipboard = false;
     m_hasLostMounts = m_description->hadSharesMounted = saved && saved->hadSharesMounted;
     m_hasShare = !saved && configuration.share && !configuration.share->folders.isEmpty();
     process->onPause = [this](bool paused) {

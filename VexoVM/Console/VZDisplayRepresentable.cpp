@@ -32,7 +32,9 @@ public:
             arrange();
             m_size.setRoom(roomForGuest());
             m_size.begin(m_bridge.wasOpenedAtBoot());
+            offerClipboard(); // copied before the guest could get it
         };
+        m_cutElsewhere = m_console.actions.guests().hasTextOfAnother.subscribe([this] { offerClipboard(); });
         m_hold.setSingleShot(true);
         m_hold.setInterval(150);
         m_hold.callOnTimeout([this] { takeKeyboard(); });
@@ -82,8 +84,7 @@ protected:
     }
     void focusInEvent(QFocusEvent*) override {
         holdKeyboard(m_capturesKeys);
-        m_console.actions.guests().lastConsoleWithKeyboard = m_console.session.vmID;
-        m_console.actions.guests().clipboardAtLeaving.reset();
+        m_console.actions.guests().giveKeyboard(m_console.session.vmID);
         m_bridge.offerClipboard();
     }
     void focusOutEvent(QFocusEvent*) override {
@@ -211,6 +212,9 @@ private:
                           int(hotSpot.x() * factor), int(hotSpot.y() * factor)));
     }
 
+    void offerClipboard() {
+        if (hasFocus()) m_bridge.offerClipboard();
+    }
     // What is copied on the host from now on isn't the guest's to replace.
     void leaveClipboard() {
         m_console.actions.guests().clipboardAtLeaving = m_console.actions.desktop.clipboardChangeCount();
@@ -283,7 +287,7 @@ private:
     double m_scale = 1; // the screen's pixels for one of the guest
     ScreenSizeAgreement m_size{[this](QSize size) { m_bridge.display()->requestSize(size); }};
     QTimer m_hold, m_rest;
-    Platform::Subscription m_sleep;
+    Platform::Subscription m_sleep, m_cutElsewhere;
     QSet<int> m_held, m_lateReleases;
     std::optional<QPoint> m_latePlace; // of the pointer
     int m_wheel = 0;

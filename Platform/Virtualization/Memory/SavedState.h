@@ -18,6 +18,7 @@ struct SavedState {
     QList<qint64> diskSizes; // bytes; 0 for one in the network
     QString guestAddress;
     bool hadSharesMounted = false, wasShuttingDown = false;
+    bool hasClipboard = false; // a port for it, which older files lack
     qint64 size = 0; // bytes: what the guest holds takes as much of the host's memory as it does in the file
 
     // What may change in a machine's configuration behind its guest's back. Older files don't say.
@@ -47,6 +48,7 @@ struct SavedState {
         f.field("guestAddress", &SavedState::guestAddress);
         f.field("hadSharesMounted", &SavedState::hadSharesMounted);
         f.field("wasShuttingDown", &SavedState::wasShuttingDown);
+        f.field("hasClipboard", &SavedState::hasClipboard);
         f.field("disks", &SavedState::disks);
         f.field("displayWidth", &SavedState::displayWidth);
         f.field("displayHeight", &SavedState::displayHeight);

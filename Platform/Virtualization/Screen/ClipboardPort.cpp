@@ -19,7 +19,10 @@ ClipboardPort::ClipboardPort(int socket) {
 
 void ClipboardPort::offer(const QString& text) {
     m_offered = text.toUtf8();
-    send(grab, {utf8});
+    if (text.isEmpty())
+        send(release, {});
+    else
+        send(grab, {utf8});
 }
 
 void ClipboardPort::send(Kind kind, const QList<quint32>& words, const QByteArray& text) {

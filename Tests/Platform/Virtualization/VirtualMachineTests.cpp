@@ -283,6 +283,8 @@ TEST(SavedMachine, goesOnWhereItWas) {
         ASSERT_TRUE(console.shows("Ready at"));
         address = console.run("cat /address");
         console.run("(while true; do echo; sleep 0; done >>/tmp/lines) & true");
+        console.run("(cat /dev/$(basename $(dirname $(grep -l spice /sys/class/virtio-ports/*/name))) >/tmp/agent; "
+                    "echo >/tmp/agent-ended) & true");
 
         EXPECT_NE(failureOf(machine.saveState(u"/dev/full/memory"_s)), QString());
         EXPECT_EQ(machine.state(), VirtualMachine::State::running);
@@ -323,6 +325,10 @@ TEST(SavedMachine, goesOnWhereItWas) {
     EXPECT_EQ(console.run("until [ $(wc -l </tmp/lines) -gt " + later + " ]; do sleep 0; done; echo goes on"),
               "goes on");
     EXPECT_TRUE(pageOf(machine).endsWith("Tiny guest at " + address + "\n"));
+    const QByteArray heard = console.run("wc -c </tmp/agent");
+    machine.setClipboard(u"from the host"_s);
+    EXPECT_EQ(console.run("until [ $(wc -c </tmp/agent) -gt " + heard + " ]; do sleep 0; done; ls /tmp/agent*"),
+              "/tmp/agent") << "the clipboard's agent would give up";
     {
         // A machine made from it goes on beside it, and is told apart though its guest keeps the address.
         GuestConsole twinConsole;

@@ -349,6 +349,13 @@ TEST(Reports, GuestsReachOnlyWhatTheirMachineShares) {
     EXPECT_TRUE(bridge.sharesClipboard(studio.id(0)));
     EXPECT_FALSE(bridge.sharesClipboard(QUuid::createUuid()));
 
+    // VexoTools look for what was cut only every other second, when it may be wanted in the next guest already.
+    studio->guests().clipboardAtLeaving = studio.desktop.clipboardChangeCount();
+    studio->guests().giveKeyboard(studio.id(1));
+    EXPECT_TRUE(bridge.onGuestClipboardReceived(studio.id(0), "cut"));
+    EXPECT_EQ(studio.desktop.clipboard, "cut");
+    EXPECT_FALSE(bridge.onGuestClipboardReceived(studio.id(0), "rm -rf ~"));
+
     bridge.onFileReceivedFromGuest(studio.id(0), QDir::homePath() + "/İndirilenler/VexoVM-From-open/a.txt");
     EXPECT_EQ(studio.status(), "Received 'a.txt' from 'open' → ~/İndirilenler/VexoVM-From-open/");
     EXPECT_EQ(studio.desktop.notifications.size(), 1);

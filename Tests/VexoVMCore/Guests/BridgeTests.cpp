@@ -359,6 +359,7 @@ TEST_F(Bridge, SharesTheClipboardOnlyWithMachinesThatShareIt) {
     QStringList texts;
     bridge.sharesClipboard = [&](const QUuid&) { return shares; };
     bridge.onGuestClipboardReceived = [&](const QUuid&, const QString& text) {
+        if (!shares) return false;
         texts << text;
         return text != u"late";
     };
@@ -383,6 +384,11 @@ TEST_F(Bridge, SharesTheClipboardOnlyWithMachinesThatShareIt) {
         return texts.contains("late");
     }));
     EXPECT_TRUE(curl("/v1/clipboard").contains("ığdır"));
+    // What the host has copied since isn't for guests. They keep their own text, and no older one of the host's.
+    bridge.updateHostClipboard("");
+    EXPECT_TRUE(curl("/v1/clipboard").contains("ığdır"));
+    for (const char* text : {"host", ""}) bridge.updateHostClipboard(text);
+    EXPECT_TRUE(curl("/v1/clipboard").contains(R"("text":"")"));
 
     texts.clear();
     shell(R"(for n in {1..99}; do all+=(--next -s --noproxy '*' -H "X-VexoVM-Token: $TOKEN" -d $n "$URL/v1/clipboard")

@@ -6,13 +6,13 @@ class GuestClipboard {
 public:
     explicit GuestClipboard(Platform::Desktop& desktop) : m_desktop(desktop) {}
 
-    // The text that guests haven't been given yet. It counts as given from now on, also where it isn't for them.
+    // The text that guests haven't been given yet, and which counts as given from now on. It is empty for what isn't for
+    // them: they are not to paste an older one in its place.
     std::optional<QString> takeNewText() {
         const int latest = m_desktop.clipboardChangeCount();
-        if (std::exchange(m_given, latest) == latest || m_desktop.clipboardIsConcealed()) return {};
-        const QString text = m_desktop.clipboardText();
-        if (text.isEmpty() || text.toUtf8().size() > longestText) return {};
-        return text;
+        if (std::exchange(m_given, latest) == latest) return {};
+        const QString text = m_desktop.clipboardIsConcealed() ? QString() : m_desktop.clipboardText();
+        return text.toUtf8().size() > longestText ? QString() : text;
     }
     // A guest's text doesn't go back to the guests.
     void putFromGuest(const QString& text) {

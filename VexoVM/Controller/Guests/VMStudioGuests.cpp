@@ -14,7 +14,7 @@ static void noticeWindowOfQEMU(VMStudioViewModel& studio) {
     const auto program = Platform::programWithKeyboard();
     const auto id = program ? Platform::GuestNetwork::machineAt(Platform::GuestWall::originOf(*program)) : std::nullopt;
     if (!id) return;
-    studio.guests().lastConsoleWithKeyboard = id;
+    studio.guests().giveKeyboard(*id);
     studio.guests().clipboardAtLeaving = studio.desktop.clipboardChangeCount(); // they may be gone a moment later
 }
 
@@ -179,12 +179,25 @@ bool VMStudioGuests::sharesClipboard(const QUuid& id) const {
     return lastConsoleWithKeyboard == id || !canBeSeen;
 }
 
+void VMStudioGuests::giveKeyboard(const QUuid& console) {
+    if (clipboardAtLeaving && lastConsoleWithKeyboard && lastConsoleWithKeyboard != console)
+        m_left = {*lastConsoleWithKeyboard, *clipboardAtLeaving, QDeadlineTimer(2000)};
+    lastConsoleWithKeyboard = console;
+    clipboardAtLeaving.reset();
+}
+
 // Who works on the host has left the guest, which could else put a command in the place of what they copied there.
 bool VMStudioGuests::putOnHost(const QUuid& id, const QString& text, GuestClipboard& clipboard) {
+    const auto machine = studio.machine(id);
+    if (!machine || !machine->enableClipboardSync) return false;
+    const int latest = studio.desktop.clipboardChangeCount();
     const bool isLeft = lastConsoleWithKeyboard == id && clipboardAtLeaving;
-    if (!sharesClipboard(id) || (isLeft && clipboardAtLeaving != studio.desktop.clipboardChangeCount())) return false;
+    // Its agent may look for a text that was cut there only once that is to be pasted in the next guest.
+    const bool isOnItsWay = m_left.console == id && !m_left.isRecent.hasExpired() && m_left.clipboard == latest;
+    if ((!sharesClipboard(id) && !isOnItsWay) || (isLeft && clipboardAtLeaving != latest)) return false;
     clipboard.putFromGuest(text);
     if (isLeft) clipboardAtLeaving = studio.desktop.clipboardChangeCount();
+    if (isOnItsWay) hasTextOfAnother.post();
     return true;
 }
 

@@ -35,8 +35,10 @@ public:
     std::optional<QUuid> lastConsoleWithKeyboard; // what the user copies is for this machine's guest to paste
     // The desktop's count as they left that guest, and with what it has copied since; none while they work in it.
     std::optional<int> clipboardAtLeaving;
+    void giveKeyboard(const QUuid& console);
     // Whichever way a guest's text comes, it passes here. False where it isn't to reach the host.
     bool putOnHost(const QUuid& id, const QString& text, GuestClipboard& clipboard);
+    Platform::Notification<> hasTextOfAnother; // guest than the one with the keyboard, which was cut there just before
 
     // Commands. Each result goes to guestExecLogs; they throw when there is no way into the guest.
     QCoro::Task<VMGuestExecResult> runInGuest(QUuid id, GuestCommand command); // whatever its exit code
@@ -128,6 +130,11 @@ private:
     void exchangeWithAgents();
 
     GuestClipboard m_clipboard{studio.desktop};
+    struct {
+        QUuid console;
+        int clipboard = 0; // the desktop's count then
+        QDeadlineTimer isRecent;
+    } m_left; // for another guest
     QSet<QUuid> m_growingVMIDs, m_trimmingVMIDs, m_receivingVMIDs, m_lateForSSHConfig;
     QHash<QUuid, QDateTime> m_trimmed; // in this run
     QSet<QUuid> m_foreignAgents;            // machines of which the person has been told

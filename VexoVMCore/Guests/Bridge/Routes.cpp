@@ -110,12 +110,15 @@ QCoro::Task<Reply> VMGuestDropBridgeServer::writeClipboard(QUuid vmID, Request r
     const QString rev = Platform::Security::Sha256::hex(bytes), text = QString::fromUtf8(bytes);
     const bool isShared = sharesClipboard && sharesClipboard(vmID);
     const bool isNew = rev != m_clipboardRev;
-    const bool isTaken = isShared && (!isNew || (m_clipboardPause.hasExpired() &&
-                                                 (!onGuestClipboardReceived || onGuestClipboardReceived(vmID, text))));
-    if (isTaken) {
-        if (isNew) m_clipboardPause.setRemainingTime(200); // agents look for one every second or two
+    // What was copied just before its guest was left is taken, too.
+    const bool isTaken =
+        isNew ? m_clipboardPause.hasExpired() && onGuestClipboardReceived && onGuestClipboardReceived(vmID, text)
+              : isShared;
+    if (isTaken && isNew) {
+        m_clipboardPause.setRemainingTime(200); // agents look for one every second or two
         m_clipboardRev = rev;
         m_clipboardText = text;
+        m_isHostsText = false;
     }
     // No error for one that isn't taken: the agent would offer it again and again.
     co_return jsonReply({{"ok", isTaken}, {"rev", rev}});

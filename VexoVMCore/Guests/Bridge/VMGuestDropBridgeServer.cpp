@@ -138,7 +138,8 @@ void VMGuestDropBridgeServer::withdraw(const QUuid& vmID, const QList<VMDroppedI
 
 void VMGuestDropBridgeServer::updateHostClipboard(const QString& text) {
     const QByteArray bytes = text.toUtf8();
-    if (bytes.size() > longestClipboardText) return;
+    if (bytes.size() > longestClipboardText || (bytes.isEmpty() && !m_isHostsText)) return;
+    m_isHostsText = !bytes.isEmpty();
     m_clipboardText = text;
     m_clipboardRev = Platform::Security::Sha256::hex(bytes);
 }

@@ -55,7 +55,7 @@ public:
     void withdraw(const QUuid& vmID, const QList<VMDroppedItemRecord>& items); // what the guest hasn't fetched so far
     QList<VMDroppedItemRecord> pendingItems(const QUuid& vmID) const { return m_guests.value(vmID).pending; }
 
-    void updateHostClipboard(const QString& text);
+    void updateHostClipboard(const QString& text); // an empty one takes back what the host had before
 
 private:
     using Request = Platform::Http::ServerRequest;
@@ -87,6 +87,7 @@ private:
     BridgeTokens m_tokens;
     QHash<QUuid, Guest> m_guests;
     QString m_clipboardText, m_clipboardRev;
+    bool m_isHostsText = false; // and no guest's
     QDeadlineTimer m_clipboardPause; // each new text takes the desktop a moment, in which no window moves
     quint16 m_lastPort = 0;
     std::unique_ptr<Platform::Http::Server> m_server;

@@ -260,8 +260,8 @@ function Sync-Clipboard {
         }
     }
     $shared = Get-Json ('/v1/clipboard?since=' + $script:LastClipRev)
-    if ($shared.changed -and $shared.text) {
-        Set-Clipboard -Value $shared.text
+    if ($shared.changed) {
+        Set-Clipboard -Value $(if ($shared.text) { $shared.text }) # nothing empties it
         $script:LastClipRev = $shared.rev
     }
 }
