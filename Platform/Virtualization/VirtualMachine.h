@@ -49,7 +49,8 @@ public:
     // Writes the paused or running guest's memory to a file, which appears only when it is complete. The machine is
     // paused afterwards, to be stopped; after a failure it goes on as before. What QEMU can't save is unplugged for it
     // and comes back with the guest: images, and the shared folders, which the guest has to mount again. Until it is
-    // whole the file has no name or, where the file system needs one, `draftName` with random characters for its XXXXXX.
+    // whole the file has no name or, where the file system needs one, `draftName` with random characters for its
+    // XXXXXX.
     QCoro::Task<> saveState(QString file, QString draftName = QStringLiteral(".XXXXXX.part"), PromisedRoom room = {},
                             bool isShuttingDown = false);
     QCoro::Task<> completeState(QString file); // once it has stopped: else nobody would notice another disk

@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/Virtualization/SocketPair.h"
 #include <QByteArray>
+#include <QStringList>
 #include <poll.h>
 #include <systemd/sd-bus.h>
 #include <vector>
@@ -38,6 +39,33 @@ public:
             sd_bus_send(m_screen, message, nullptr);
         sd_bus_message_unref(message);
         sd_bus_flush(m_screen);
+    }
+
+    // What the keyboard and the mouse have done since, such as "Press 30", and answers it.
+    QStringList hear() {
+        QStringList heard;
+        sd_bus_message* message = nullptr;
+        while (sd_bus_process(m_qemu, &message) > 0) {
+            quint32 x = 0, y = 0;
+            const QString method = QString::fromUtf8(message ? sd_bus_message_get_member(message) : "");
+            if (method == "Press" || method == "Release") {
+                sd_bus_message_read(message, "u", &x);
+                heard << QStringLiteral("%1 %2").arg(method).arg(x);
+                sd_bus_reply_method_return(message, nullptr);
+            } else if (method == "SetAbsPosition") {
+                sd_bus_message_read(message, "uu", &x, &y);
+                heard << QStringLiteral("%1,%2").arg(x).arg(y);
+            }
+            sd_bus_message_unref(message);
+        }
+        return heard;
+    }
+
+    void light(quint32 locks) { // on the keyboard
+        sd_bus_emit_signal(m_qemu, "/org/qemu/Display1/Console_0", "org.freedesktop.DBus.Properties",
+                           "PropertiesChanged", "sa{sv}as", "org.qemu.Display1.Keyboard", 1, "Modifiers", "u", locks,
+                           0);
+        sd_bus_flush(m_qemu);
     }
 
     // The screen has another size, which isn't told to its listener.

@@ -82,6 +82,36 @@ QFuture<GuestTyping::Result> GuestTyping::type(const QString& text) {
     return result;
 }
 
+void GuestTyping::move(int key, bool pressed) { add({key, pressed}); }
+
+void GuestTyping::repeat(int key) {
+    if (m_runs.empty() && display && !display->isBehindWithKeys()) move(key, true);
+}
+
+void GuestTyping::point(QPoint place, Qt::MouseButtons buttons, int wheel) {
+    const Pointing pointing{place, buttons, wheel, std::exchange(m_buttons, buttons) != buttons};
+    if (!pointing.isMove() || keepsPointer()) return add({.pointing = pointing});
+    if (display) display->pointer(place, buttons);
+}
+
+bool GuestTyping::keepsPointer() const {
+    return std::ranges::any_of(m_runs,
+                               [](const Run& run) { return !run.movements.empty() && run.movements.front().pointing; });
+}
+
+void GuestTyping::add(const Movement& movement) {
+    if (!display) return;
+    const auto isMove = [](const Movement& one) { return one.pointing && one.pointing->isMove(); };
+    if (isMove(movement) && !m_runs.back().movements.empty() && isMove(m_runs.back().movements.back())) {
+        m_runs.back().movements.back() = movement; // of several places, the last one counts
+        return;
+    }
+    Run run;
+    run.movements.push_back(movement);
+    run.promise.start();
+    start(std::move(run));
+}
+
 void GuestTyping::press(const QList<int>& chord) {
     Run run;
     for (const int key : chord) run.movements.push_back({key, true});
@@ -107,10 +137,25 @@ void GuestTyping::moveNext() {
     if (m_runs.empty() || m_waits) return m_timer.stop();
     Run& run = m_runs.front();
     const Movement movement = run.movements.front();
-    run.movements.pop_front();
-    display->key(movement.key, movement.pressed);
-    run.result.typed += movement.endsCharacter;
     m_timer.start();
+    if (movement.pointing && movement.pointing->movesButton && wouldBounce()) return;
+    run.movements.pop_front();
+    carryOut(movement);
+    run.result.typed += movement.endsCharacter;
+}
+
+// Linux guests take a button that moves again at once for one that bounces: of two clicks that come late, together,
+// they would make a drag from the first place to the second.
+bool GuestTyping::wouldBounce() {
+    if (display->isLate()) m_bounce.setRemainingTime(50);
+    return !m_bounce.hasExpired();
+}
+
+void GuestTyping::carryOut(const Movement& movement) {
+    if (!movement.pointing) return display->key(movement.key, movement.pressed);
+    const auto& [place, buttons, wheel, movesButton] = *movement.pointing;
+    display->scroll(place, buttons, wheel);
+    if (movesButton) m_bounce.setRemainingTime(50);
 }
 
 void GuestTyping::wait(bool waits) {

@@ -97,10 +97,10 @@ bool VZDisplayBridge::injectNormalizedClick(double x, double y, Click click) {
     const QPoint place(qRound(std::clamp(x, 0.0, 1.0) * (size.width() - 1)),
                        qRound(std::clamp(y, 0.0, 1.0) * (size.height() - 1)));
     const Qt::MouseButton button = click == Click::right ? Qt::RightButton : Qt::LeftButton;
-    m_display->pointer(place, Qt::NoButton);
+    m_typing.point(place, Qt::NoButton);
     for (int i = 0; i < (click == Click::leftTwice ? 2 : 1); ++i) {
-        m_display->pointer(place, button);
-        m_display->pointer(place, Qt::NoButton);
+        m_typing.point(place, button);
+        m_typing.point(place, Qt::NoButton);
     }
     return true;
 }

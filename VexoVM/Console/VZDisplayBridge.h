@@ -33,7 +33,7 @@ public:
     // Whoever sends keys or clicks goes on by typing: these give the guest the window's keyboard.
     QFuture<GuestTyping::Result> typeTextAsKeystrokes(const QString& text);
     QFuture<GuestTyping::Result> typeClipboardAsKeystrokes() { return typeTextAsKeystrokes(m_desktop.clipboardText()); }
-    void holdTyping(bool held) { m_typing.wait(held); } // what the guest doesn't take now, it gets later
+    GuestTyping& hand() { return m_typing; }            // for what a person types and clicks
     bool sendSpecialKeyChord(const QList<int>& keys);   // false without a display
     bool sendNamedShortcut(const QString& name);        // as the phone names them; false for any other name too
     enum class Click { left, leftTwice, right };

@@ -13,7 +13,7 @@ public:
     explicit ClipboardPort(int socket); // a connected one, which it takes over
 
     std::function<void(const QString& text)> onCopy; // in the guest
-    void offer(const QString& text); // an empty one takes back what was offered before
+    void offer(const QString& text);                 // an empty one takes back what was offered before
 
 private:
     enum Kind : quint32 { contents = 4, abilities = 6, grab = 7, request = 8, release = 9 };

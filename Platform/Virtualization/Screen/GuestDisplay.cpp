@@ -79,7 +79,18 @@ void GuestDisplay::key(int code, bool pressed) {
     if (const int number = qemuKey(code)) m_connection->key(number, pressed);
 }
 
-bool GuestDisplay::isBehindWithKeys() const { return m_connection->isBehindWithKeys(); }
+// QEMU keeps no more than sixteen movements for a guest.
+bool GuestDisplay::isBehindWithKeys() const { return m_connection->underway() >= 8; }
+
+bool GuestDisplay::isLate() const { return m_connection->underway() > 0; }
+
+QList<int> GuestDisplay::locksOtherThan(bool capsLock, bool numLock) const {
+    const int locks = m_connection->locks();
+    QList<int> keys;
+    if (locks >= 0 && bool(locks & 4) != capsLock) keys << KEY_CAPSLOCK;
+    if (locks >= 0 && bool(locks & 2) != numLock) keys << KEY_NUMLOCK;
+    return keys;
+}
 
 void GuestDisplay::pointer(QPoint position, Qt::MouseButtons buttons) {
     const QSize size = this->size();
@@ -91,7 +102,7 @@ void GuestDisplay::pointer(QPoint position, Qt::MouseButtons buttons) {
     if (!way.isNull()) m_connection->call("Mouse", "RelMotion", "ii", {way.x(), way.y()});
     const Qt::MouseButtons changed = buttons ^ std::exchange(m_heldButtons, buttons);
     for (int number = 0; const Qt::MouseButton button : {Qt::LeftButton, Qt::MiddleButton, Qt::RightButton}) {
-        if (changed & button) m_connection->call("Mouse", buttons & button ? "Press" : "Release", "u", {number});
+        if (changed & button) m_connection->button(number, bool(buttons & button));
         ++number;
     }
 }
@@ -100,7 +111,7 @@ void GuestDisplay::scroll(QPoint position, Qt::MouseButtons buttons, int steps) 
     pointer(position, buttons);
     const int wheel = steps > 0 ? 3 : 4;
     for (int i = 0; i < std::min(std::abs(steps), 100); ++i)
-        for (const char* movement : {"Press", "Release"}) m_connection->call("Mouse", movement, "u", {wheel});
+        for (const bool pressed : {true, false}) m_connection->button(wheel, pressed);
 }
 
 void GuestDisplay::requestSize(QSize pixels) {

@@ -35,6 +35,9 @@ public:
     // Caps Lock whatever is printed on it. (A Qt key event's nativeScanCode() is 8 higher.)
     void key(int code, bool pressed);
     bool isBehindWithKeys() const; // further ones might be lost
+    bool isLate() const;           // a key or button is still on its way
+    // Those of Caps Lock and Num Lock that the guest has otherwise, as far as it tells.
+    QList<int> locksOtherThan(bool capsLock, bool numLock) const;
     void pointer(QPoint position, Qt::MouseButtons buttons);
     void scroll(QPoint position, Qt::MouseButtons buttons, int steps); // up is positive
     void requestSize(QSize pixels);

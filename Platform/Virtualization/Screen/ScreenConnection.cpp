@@ -4,6 +4,7 @@
 #include "Platform/Virtualization/Screen/GuestDisplay.h"
 #include "Platform/Virtualization/SocketPair.h"
 #include <fcntl.h>
+#include <linux/input-event-codes.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <systemd/sd-bus.h>
@@ -38,11 +39,12 @@ void ping(sd_bus* peer) {
     sd_bus_send(peer, raw, &call);
 }
 
-void callKeyboard(sd_bus* qemu, int key, bool pressed) {
+// A key of the keyboard, or a button of the mouse.
+void callDevice(sd_bus* qemu, const char* device, int number, bool pressed) {
     uint64_t call = 0;
     callConsole(
-        qemu, "Keyboard", pressed ? "Press" : "Release",
-        [key](sd_bus_message* message) { sd_bus_message_append(message, "u", key); }, &call);
+        qemu, device, pressed ? "Press" : "Release",
+        [number](sd_bus_message* message) { sd_bus_message_append(message, "u", number); }, &call);
 }
 
 // Empty where it can't be a part of any picture.
@@ -152,14 +154,20 @@ void ScreenConnection::call(const char* interface, const char* method, const cha
 }
 
 void ScreenConnection::key(int number, bool pressed) {
-    ++m_keysUnderway;
+    if (number == KEY_CAPSLOCK || number == KEY_NUMLOCK) m_locks = -1;
+    ++m_underway;
     order([=, this](sd_bus* qemu) {
         if (pressed)
             m_heldKeys.insert(number);
         else
             m_heldKeys.erase(number);
-        callKeyboard(qemu, number, pressed);
+        callDevice(qemu, "Keyboard", number, pressed);
     });
+}
+
+void ScreenConnection::button(int number, bool pressed) {
+    ++m_underway;
+    order([=](sd_bus* qemu) { callDevice(qemu, "Mouse", number, pressed); });
 }
 
 void ScreenConnection::order(std::function<void(sd_bus*)> work) {
@@ -197,8 +205,8 @@ void ScreenConnection::listenAnew(sd_bus* qemu, Bus& screen) {
     sd_bus_call_method(qemu, nullptr, "/", "org.freedesktop.DBus.Peer", "Ping", nullptr, nullptr, nullptr);
     screen = listen(qemu);
     for (const int key : m_heldKeys) { // it has released them
-        ++m_keysUnderway;
-        callKeyboard(qemu, key, true);
+        ++m_underway;
+        callDevice(qemu, "Keyboard", key, true);
     }
 }
 
@@ -231,11 +239,11 @@ void ScreenConnection::run(int qemuSocket) {
             uint64_t call = 0;
             const bool isAnswer = news && sd_bus_message_get_reply_cookie(news, &call) >= 0;
             if (isAnswer && bus == qemu.get()) {
-                --m_keysUnderway; // nothing else is answered
+                --m_underway; // nothing else is answered
             } else if (isAnswer) {
                 pinged.reset();
             } else if (news && bus == qemu.get()) {
-                hearSize(news);
+                hearProperties(news);
             } else if (news) {
                 if (!pinged) {
                     ping(bus);
@@ -272,15 +280,16 @@ void ScreenConnection::run(int qemuSocket) {
     }
 }
 
-void ScreenConnection::hearSize(sd_bus_message* news) {
+void ScreenConnection::hearProperties(sd_bus_message* news) {
     if (!sd_bus_message_is_signal(news, "org.freedesktop.DBus.Properties", "PropertiesChanged")) return;
     if (m_size.isEmpty()) m_size = m_picture.size(); // it tells only what has changed
     sd_bus_message_skip(news, "s");
     sd_bus_message_enter_container(news, 'a', "{sv}");
     const char* name = nullptr;
-    for (quint32 length = 0; sd_bus_message_read(news, "{sv}", &name, "u", &length) > 0;) {
-        if (name == "Width"_L1) m_size.setWidth(int(length));
-        if (name == "Height"_L1) m_size.setHeight(int(length));
+    for (quint32 value = 0; sd_bus_message_read(news, "{sv}", &name, "u", &value) > 0;) {
+        if (name == "Width"_L1) m_size.setWidth(int(value));
+        if (name == "Height"_L1) m_size.setHeight(int(value));
+        if (name == "Modifiers"_L1) m_locks = int(value);
     }
 }
 

@@ -32,8 +32,10 @@ public:
     // Lends the current picture.
     void draw(const std::function<void(const QImage&)>& painter) const;
     void key(int number, bool pressed); // as QEMU numbers it
-    // QEMU is late, and keeps no more than sixteen movements for a guest.
-    bool isBehindWithKeys() const { return m_keysUnderway >= 8; }
+    void button(int number, bool pressed);
+    int underway() const { return m_underway; } // keys and buttons that QEMU has yet to take
+    // The lights on the guest's keyboard: Num Lock is 2, Caps Lock 4. Negative until it tells: some never do.
+    int locks() const { return m_locks; }
     // Calls a method of QEMU's console. D-Bus names the numbers' types.
     void call(const char* interface, const char* method, const char* types, std::vector<int> numbers);
 
@@ -52,7 +54,7 @@ private:
     Bus listen(sd_bus* qemu); // from the whole picture on
     void listenAnew(sd_bus* qemu, Bus& screen);
     void hear(sd_bus_message* news);
-    void hearSize(sd_bus_message* news);
+    void hearProperties(sd_bus_message* news);
     void paint(const QRect& part, const Pixels& pixels, QSize whole = {}); // a new picture if its size is another
     void paintShared(const QRect& part);
     void greet(const GuestDisplay* view);
@@ -64,8 +66,8 @@ private:
 
     const bool m_stays;
     const Descriptor m_wake;
-    std::atomic<int> m_keysUnderway = 0; // which QEMU has yet to answer
-    std::vector<GuestDisplay*> m_views;  // the main thread's
+    std::atomic<int> m_underway = 0, m_locks = -1;
+    std::vector<GuestDisplay*> m_views; // the main thread's
 
     mutable std::mutex m_lock; // of the picture, the cursor, the news and the orders
     QImage m_picture;

@@ -328,7 +328,8 @@ TEST(SavedMachine, goesOnWhereItWas) {
     const QByteArray heard = console.run("wc -c </tmp/agent");
     machine.setClipboard(u"from the host"_s);
     EXPECT_EQ(console.run("until [ $(wc -c </tmp/agent) -gt " + heard + " ]; do sleep 0; done; ls /tmp/agent*"),
-              "/tmp/agent") << "the clipboard's agent would give up";
+              "/tmp/agent")
+        << "the clipboard's agent would give up";
     {
         // A machine made from it goes on beside it, and is told apart though its guest keeps the address.
         GuestConsole twinConsole;

@@ -7,9 +7,11 @@
 #include "VexoVM/Console/VMConsoleWindowController.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QAbstractButton>
+#include <QKeyEvent>
 #include <QMenuBar>
 #include <QPaintEvent>
 #include <QPushButton>
+#include <linux/input-event-codes.h>
 
 using namespace Qt::StringLiterals;
 
@@ -282,6 +284,76 @@ TEST_F(Consoles, keepAGuestsPointerSmallHoweverTinyItsScreen) {
     ASSERT_TRUE(window.waitFor([&] { return !pointer().pixmap().isNull(); }));
     EXPECT_EQ(pointer().pixmap().size(), QSize(256, 256));
     EXPECT_EQ(pointer().hotSpot(), QPoint(252, 0));
+}
+
+TEST_F(Consoles, handOnWhatAPersonDoesAsTheyMeantIt) {
+    VMConsole console(studio.machine(), *studio.studio);
+    console.ui.autoResizeDisplay = false;
+    Screen window([&console] { return VMConsoleWindowView(console); }, {1280, 820});
+    ScreenPeer guest;
+    console.bridge.show(
+        std::make_unique<Platform::GuestDisplay>(Platform::ScreenConnection::open(guest.takeSocket(), false)));
+    guest.tell("Scanout", "uuuuay", {16, 16, 64, 0x20020888}, QByteArray(16 * 64, '\0'));
+    ASSERT_TRUE(window.waitFor([&] { return console.bridge.display()->size() == QSize(16, 16); }));
+    const auto pass = [&](int milliseconds) {
+        const QDeadlineTimer end(milliseconds);
+        window.waitFor([&] { return end.hasExpired(); });
+    };
+    QStringList heard;
+    const auto hears = [&](const QStringList& expected) {
+        heard.clear();
+        window.waitFor([&] { return (heard += guest.hear()).size() >= expected.size(); });
+        pass(100);
+        EXPECT_EQ(heard += guest.hear(), expected);
+    };
+    const auto key = [&](int code, QEvent::Type type, quint64 time) {
+        QKeyEvent event(type, 0, Qt::NoModifier, quint32(code + 8), 0, 0);
+        event.setTimestamp(time);
+        QCoreApplication::sendEvent(console.bridge.view, &event);
+    };
+
+    // Caps Lock was switched off in another window. A held key's repeat looks like its end and a new beginning.
+    guest.light(4);
+    pass(100);
+    console.bridge.view->clearFocus();
+    console.bridge.view->setFocus();
+    key(KEY_A, QEvent::KeyPress, 1);
+    hears({u"Press 58"_s, u"Release 58"_s, u"Press 30"_s});
+    key(KEY_A, QEvent::KeyRelease, 2);
+    key(KEY_A, QEvent::KeyPress, 2);
+    hears({u"Press 30"_s});
+    key(KEY_A, QEvent::KeyRelease, 3);
+    hears({u"Release 30"_s});
+
+    // Two clicks while QEMU stands still: a guest would take buttons that move at once for bouncing ones.
+    GuestTyping& hand = console.bridge.hand();
+    for (const QPoint place : {QPoint(1, 1), QPoint(9, 9)})
+        for (const Qt::MouseButton button : {Qt::LeftButton, Qt::NoButton}) hand.point(place, button);
+    pass(300);
+    QList<qint64> times;
+    QElapsedTimer clock;
+    clock.start();
+    heard.clear();
+    window.waitFor([&] {
+        for (const QString& one : guest.hear()) {
+            heard << one;
+            if (!one.contains(u',')) times << clock.elapsed();
+        }
+        return times.size() == 4;
+    });
+    EXPECT_EQ(heard, (QStringList{u"1,1"_s, u"Press 0"_s, u"1,1"_s, u"Release 0"_s, u"9,9"_s, u"Press 0"_s, u"9,9"_s,
+                                  u"Release 0"_s}));
+    for (qsizetype i = 1; i < times.size(); ++i) EXPECT_GE(times[i] - times[i - 1], 40);
+
+    // More keys than a PC's keyboard keeps.
+    for (int i = 0; i < 40; ++i) hand.move(KEY_A, i % 2 == 0);
+    pass(600);
+    EXPECT_EQ(guest.hear().size(), 8);
+    hand.repeat(KEY_A); // it would go on after its end
+    QStringList late;
+    window.waitFor([&] { return (late += guest.hear()).size() >= 32; });
+    pass(100);
+    EXPECT_EQ((late + guest.hear()).size(), 32);
 }
 
 // A Wayland compositor ends whoever tells it of too many at once, and all guests would end with the studio.

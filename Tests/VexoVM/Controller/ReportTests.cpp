@@ -370,11 +370,11 @@ TEST(Reports, GuestsGetEachTextOnceAndNoSecrets) {
     };
     EXPECT_EQ(copy("one"), "one");
     EXPECT_FALSE(clipboard.takeNewText());
-    EXPECT_FALSE(copy("secret", true));
+    EXPECT_EQ(copy("secret", true), "") << "nor may they paste the one before";
     EXPECT_EQ(copy("secret"), "secret");
     EXPECT_TRUE(copy(QString(128 * 1024, u'ş')));
-    EXPECT_FALSE(copy(QString(128 * 1024, u'ş') + 'x'));
-    EXPECT_FALSE(copy(""));
+    EXPECT_EQ(copy(QString(128 * 1024, u'ş') + 'x'), "");
+    EXPECT_EQ(copy(""), "");
     clipboard.putFromGuest("from a guest");
     EXPECT_FALSE(clipboard.takeNewText());
 }

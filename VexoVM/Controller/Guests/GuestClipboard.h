@@ -6,8 +6,8 @@ class GuestClipboard {
 public:
     explicit GuestClipboard(Platform::Desktop& desktop) : m_desktop(desktop) {}
 
-    // The text that guests haven't been given yet, and which counts as given from now on. It is empty for what isn't for
-    // them: they are not to paste an older one in its place.
+    // The text that guests haven't been given yet, and which counts as given from now on. It is empty for what isn't
+    // for them: they are not to paste an older one in its place.
     std::optional<QString> takeNewText() {
         const int latest = m_desktop.clipboardChangeCount();
         if (std::exchange(m_given, latest) == latest) return {};

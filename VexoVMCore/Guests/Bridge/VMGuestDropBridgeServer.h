@@ -87,7 +87,7 @@ private:
     BridgeTokens m_tokens;
     QHash<QUuid, Guest> m_guests;
     QString m_clipboardText, m_clipboardRev;
-    bool m_isHostsText = false; // and no guest's
+    bool m_isHostsText = false;      // and no guest's
     QDeadlineTimer m_clipboardPause; // each new text takes the desktop a moment, in which no window moves
     quint16 m_lastPort = 0;
     std::unique_ptr<Platform::Http::Server> m_server;

@@ -261,7 +261,7 @@ function Sync-Clipboard {
     }
     $shared = Get-Json ('/v1/clipboard?since=' + $script:LastClipRev)
     if ($shared.changed) {
-        Set-Clipboard -Value $(if ($shared.text) { $shared.text }) # nothing empties it
+        Set-Clipboard -Value $(if ($shared.text) { $shared.text }) # without one, it is emptied
         $script:LastClipRev = $shared.rev
     }
 }
