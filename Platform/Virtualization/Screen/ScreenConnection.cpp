@@ -154,7 +154,7 @@ void ScreenConnection::call(const char* interface, const char* method, const cha
 }
 
 void ScreenConnection::key(int number, bool pressed) {
-    if (number == KEY_CAPSLOCK || number == KEY_NUMLOCK) m_locks = -1;
+    if (pressed && (number == KEY_CAPSLOCK || number == KEY_NUMLOCK)) m_locks = -1;
     ++m_underway;
     order([=, this](sd_bus* qemu) {
         if (pressed)

@@ -313,16 +313,19 @@ TEST_F(Consoles, handOnWhatAPersonDoesAsTheyMeantIt) {
     };
 
     // Caps Lock was switched off in another window. A held key's repeat looks like its end and a new beginning.
+    key(KEY_CAPSLOCK, QEvent::KeyPress, 1);
+    hears({u"Press 58"_s});
     guest.light(4);
-    pass(100);
+    key(KEY_CAPSLOCK, QEvent::KeyRelease, 2);
+    hears({u"Release 58"_s});
     console.bridge.view->clearFocus();
     console.bridge.view->setFocus();
-    key(KEY_A, QEvent::KeyPress, 1);
+    key(KEY_A, QEvent::KeyPress, 3);
     hears({u"Press 58"_s, u"Release 58"_s, u"Press 30"_s});
-    key(KEY_A, QEvent::KeyRelease, 2);
-    key(KEY_A, QEvent::KeyPress, 2);
+    key(KEY_A, QEvent::KeyRelease, 4);
+    key(KEY_A, QEvent::KeyPress, 4);
     hears({u"Press 30"_s});
-    key(KEY_A, QEvent::KeyRelease, 3);
+    key(KEY_A, QEvent::KeyRelease, 5);
     hears({u"Release 30"_s});
 
     // Two clicks while QEMU stands still: a guest would take buttons that move at once for bouncing ones.
