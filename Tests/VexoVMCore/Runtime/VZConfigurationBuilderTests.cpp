@@ -181,7 +181,7 @@ TEST(Configuration, IsRefusedWithItsReason) {
     EXPECT_EQ(refusal([](auto& spec) { spec.linuxKernelPath.reset(); }),
               u"Direct Linux kernel image not found at (unset)."_s);
     EXPECT_EQ(refusal([](auto& spec) { spec.guestOS = VMGuestOS::macOS; }),
-              u"macOS virtual machines require an Apple Silicon Mac."_s);
+              u"macOS virtual machines require an Apple Silicon Mac with macOS."_s);
     EXPECT_EQ(refusal([](auto& spec) { spec.linuxInitrdPath = u"/nowhere"_s; }), QString());
     // A name from a stranger's archive.
     VMMachineSpec spec = machine.spec;
