@@ -18,7 +18,7 @@ namespace {
 // Whatever notices the address can't do anything about a full drive.
 TEST(GuestNetwork, AGuestGetsItsAddressWhileThereIsNoRoomForTemporaryFiles) {
     eventually([] { return false; }, 2); // earlier guests' addresses are still being written
-    ASSERT_TRUE(QDir(Files::temporary()).removeRecursively());
+    ASSERT_TRUE(eventually([] { return QDir(Files::temporary()).removeRecursively(); }));
     const QByteArray usual = qgetenv("TMPDIR");
     qputenv("TMPDIR", "/proc"); // where nobody can make a folder
     GuestNetwork::Member member(GuestArchitecture::aarch64, {}, {},
