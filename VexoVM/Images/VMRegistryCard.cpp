@@ -67,7 +67,7 @@ View VMRegistryCard(VMStudioViewModel& studio, Scroller& page) {
                        Row(10, Bottom,
                            {
                                VexoField(vexoText("Image reference", "İmaj başvurusu"),
-                                         "ghcr.io/cirruslabs/ubuntu:latest", reference),
+                                         "registry.example/team/linux:latest", reference),
                                VexoField(vexoText("Machine name", "Makine adı"), vexoText("Optional", "İsteğe bağlı"),
                                          name)
                                    .frame({.maxWidth = 220}),
