@@ -5,8 +5,9 @@
 
 namespace {
 
+// By IPv4: another program may have the same port of ::1.
 QString fetch(const QString& address) {
-    return runCommand("curl", {"-s", "--noproxy", "*", "-m", "60", address}).output;
+    return runCommand("curl", {"-4", "-s", "--noproxy", "*", "-m", "60", address}).output;
 }
 
 TEST(StudioGateway, FollowsTheSettingAndOpensOnlyAPortOfItsOwn) {
@@ -53,8 +54,10 @@ TEST(StudioGateway, TellsLongNamesApart) {
         studio.report(VMRunState::running, i);
         studio->runtimeController.onGuestAddress(studio.id(i), "127.0.0.1");
     }
-    for (const int i : {0, 1})
-        EXPECT_TRUE(fetch(studio->gateway().address(studio.machine(i), 1)).contains(studio.machine(i).name));
+    for (const int i : {0, 1}) {
+        const QString page = fetch(studio->gateway().address(studio.machine(i), 1));
+        EXPECT_TRUE(page.contains(studio.machine(i).name)) << qPrintable(page);
+    }
 }
 
 TEST(StudioGateway, LeadsToRealGuestsByNameAndPort) {
