@@ -8,6 +8,7 @@
 #include <QWindow>
 #include <qpa/qplatformnativeinterface.h>
 #include <qpa/qplatformwindow.h>
+#include <xcb/xcb.h>
 
 namespace UI {
 
@@ -161,14 +162,38 @@ QString activationToken() {
     return token.isEmpty() ? qEnvironmentVariable("DESKTOP_STARTUP_ID") : token;
 }
 
+// The desktop's pointer looks busy until the program that it starts shows a new window, or says so.
+static void endBusyPointer(xcb_connection_t* x, const QString& token) {
+    const auto atom = [x](QByteArrayView name) {
+        const auto asked = xcb_intern_atom(x, false, quint16(name.size()), name.data());
+        const std::unique_ptr<xcb_intern_atom_reply_t, decltype(&std::free)> reply(
+            xcb_intern_atom_reply(x, asked, nullptr), std::free);
+        return reply ? reply->atom : xcb_atom_t(XCB_ATOM_NONE);
+    };
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(x)).data->root;
+    xcb_client_message_event_t message{.response_type = XCB_CLIENT_MESSAGE, .format = 8, .window = root};
+    message.type = atom("_NET_STARTUP_INFO_BEGIN");
+    constexpr qsizetype most = sizeof message.data;
+    const QByteArray text = "remove: ID=" + token.toUtf8() + '\0';
+    for (qsizetype at = 0; at < text.size(); at += most) {
+        std::ranges::copy(text.mid(at, most).leftJustified(most, '\0'), message.data.data8);
+        xcb_send_event(x, false, root, XCB_EVENT_MASK_PROPERTY_CHANGE, reinterpret_cast<const char*>(&message));
+        message.type = atom("_NET_STARTUP_INFO");
+    }
+    xcb_flush(x);
+}
+
 void useActivationToken(const QString& token) {
     if (token.isEmpty()) return;
     qputenv("XDG_ACTIVATION_TOKEN", token.toUtf8()); // read with the next activation under Wayland
+    const auto* x11 = qApp->nativeInterface<QNativeInterface::QX11Application>();
+    if (!x11) return;
+    endBusyPointer(x11->connection(), token);
     // X11 compares times: that of the user's click is the token's last part.
     const qsizetype at = token.lastIndexOf(QLatin1StringView("_TIME"));
     bool isNumber = false;
     const quint32 time = at < 0 ? 0 : QStringView(token).mid(at + 5).toUInt(&isNumber);
-    if (!isNumber || !qApp->nativeInterface<QNativeInterface::QX11Application>()) return;
+    if (!isNumber) return;
     auto* function = QGuiApplication::platformNativeInterface()->nativeResourceFunctionForScreen("setapptime");
     const auto setTime = reinterpret_cast<void (*)(QScreen*, quint32)>(reinterpret_cast<void*>(function));
     if (setTime) setTime(QGuiApplication::primaryScreen(), time);

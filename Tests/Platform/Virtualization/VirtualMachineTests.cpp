@@ -13,6 +13,7 @@
 #include "Tests/Platform/Virtualization/GuestConsole.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Command.h"
+#include "Tests/Support/FirmwareShell.h"
 #include "Tests/Support/GuestPeers.h"
 #include "Tests/Support/SilentDrive.h"
 #include "Tests/Support/SmallDrive.h"
@@ -708,6 +709,7 @@ TEST(FirmwareMachine, findsItsDiskAndSharedFolders) {
     run(u"mcopy"_s, {u"-i"_s, disk, folder.filePath(u"startup.nsh"_s), u"::startup.nsh"_s});
     run(u"mcopy"_s, {u"-i"_s, disk, guest.kernel, u"::linux.efi"_s});
     run(u"mcopy"_s, {u"-i"_s, disk, guest.initialRAMDisk, u"::initrd"_s});
+    addFirmwareShell(disk);
 
     GuestConsole console;
     MachineConfiguration configuration = tinyMachine(console, u"52:54:00:aa:00:04"_s);

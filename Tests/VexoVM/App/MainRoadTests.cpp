@@ -184,6 +184,30 @@ TEST(GlobalShortcut, ShowsTheStudioAlsoWithNumLock) {
     }));
 }
 
+TEST(ASecondStart, EndsTheBusyPointerOfTheDesktop) {
+    const TestDesktop desktop;
+    ChildProcess program(theProgram());
+    const ScreenReader window([&] { return program.isRunning(); });
+    ASSERT_TRUE(window.reads("New VM"));
+    const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> x(xcb_connect(nullptr, nullptr), xcb_disconnect);
+    const quint32 messages = XCB_EVENT_MASK_PROPERTY_CHANGE;
+    xcb_change_window_attributes(x.get(), xcb_setup_roots_iterator(xcb_get_setup(x.get())).data->root,
+                                 XCB_CW_EVENT_MASK, &messages);
+    xcb_flush(x.get());
+    ChildProcess::Options second = theProgram();
+    second.environment.insert("DESKTOP_STARTUP_ID", "a-click-on-its-icon_TIME42");
+    const ChildProcess click(second);
+    QByteArray told;
+    EXPECT_TRUE(eventually([&] {
+        while (const std::unique_ptr<xcb_generic_event_t, decltype(&free)> event{xcb_poll_for_event(x.get()), free})
+            if ((event->response_type & 0x7f) == XCB_CLIENT_MESSAGE) // whose text has twenty bytes, behind a head of twelve
+                told.append(reinterpret_cast<const char*>(event.get()) + 12, 20);
+        return told.contains("remove: ID=a-click-on-its-icon_TIME42");
+    }));
+    program.stop();
+    EXPECT_TRUE(eventually([&] { return !program.isRunning(); }));
+}
+
 TEST(CommandPalette, AFilePanelOutlastsIt) {
     const TestDesktop desktop;
     ChildProcess program(theProgram());

@@ -4,6 +4,7 @@
 #include "Tests/Support/Await.h"
 #include "Tests/Support/BusyDrive.h"
 #include "Tests/Support/Eventually.h"
+#include "Tests/Support/FirmwareShell.h"
 #include "Tests/Support/GuestPeers.h"
 #include "Tests/Support/SignalQEMU.h"
 #include "Tests/Support/SmallDrive.h"
@@ -375,6 +376,7 @@ TEST(BurnerRun, leavesTheMachineAsItWas) {
                                        {u"mformat"_s, u"-i"_s, machine.spec.diskImagePath(), u"::"_s},
                                        {u"mcopy"_s, u"-i"_s, machine.spec.diskImagePath(), script.fileName(), u"::"_s}})
         ASSERT_EQ(QProcess::execute(command[0], command.mid(1)), 0);
+    addFirmwareShell(machine.spec.diskImagePath());
     script.remove();
     const QByteArray before = contents(machine.spec.diskImagePath()), remoteBefore = contents(remote.image());
 
