@@ -36,7 +36,8 @@ has() { command -v "$1" >/dev/null 2>&1; }
 install_growpart() {
   if has apt-get; then
     export DEBIAN_FRONTEND=noninteractive
-    apt-get update -qq && apt-get install -y -qq cloud-guest-utils parted
+    apt-get update -qq
+    apt-get install -y -qq -o DPkg::Lock::Timeout=300 cloud-guest-utils parted
   elif has dnf; then dnf install -y cloud-utils-growpart
   elif has zypper; then zypper -n install growpart
   elif has pacman; then pacman -S --noconfirm cloud-guest-utils

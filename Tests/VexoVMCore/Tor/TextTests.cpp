@@ -95,6 +95,16 @@ TEST_F(TorGuestShell, ARefusedSudoIsNoSuccess) {
     }
 }
 
+TEST_F(TorGuestShell, ANewMachineIsRoutedOnceAptHasDoneItsFirstUpdate) {
+    provide("sudo", "PATH=${PATH%%:*}:/bin exec \"$@\"");
+    for (const char* name : {"rm", "sed", "sleep", "gsettings"}) provide(name, ""); // nothing of this host is touched
+    provide("apt-get", R"(echo $1 >>ran; [ $1 = install ] || [ -e asked ] || echo 'E: … /var/lib/apt/lists/lock' >&2
+touch asked)");
+    const CommandResult result = run(TorGuestCommands::renderEnableCommand(VMGuestOS::linux, route));
+    EXPECT_EQ(run("cat ran").output, "update\nupdate\ninstall");
+    EXPECT_TRUE(result.error.contains("could not be installed")) << qPrintable(result.error);
+}
+
 TEST_F(TorGuestShell, NetworkServicesKeepTheBlanksInTheirNames) {
     provide("networksetup", R"([ $# = 1 ] && printf 'Header\nUSB 10/100 LAN\n*Off\n' || echo "$2" >>services)");
     provide("curl", R"(echo '{"IsTor":true}')");

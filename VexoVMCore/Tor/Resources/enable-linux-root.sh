@@ -7,8 +7,9 @@ has_tools() { has redsocks && has iptables && has curl; }
 install_tools() {
   if has apt-get; then
     export DEBIAN_FRONTEND=noninteractive
-    apt-get update -qq || true
-    apt-get install -y -qq -o DPkg::Lock::Timeout=120 redsocks iptables curl
+    # A new machine updates its lists by itself in its first minutes, and apt refuses to wait for those.
+    while apt-get update -qq 2>&1 | grep lists/lock; do sleep 3; done
+    apt-get install -y -qq -o DPkg::Lock::Timeout=900 redsocks iptables curl
   elif has dnf; then dnf install -yq redsocks iptables curl
   elif has zypper; then zypper -qn install redsocks iptables curl
   elif has pacman; then pacman -S --noconfirm --needed redsocks iptables curl
