@@ -7,6 +7,7 @@
 #include <QStringEncoder>
 #include <QTimeZone>
 #include <QXmlStreamWriter>
+#include <unicode/timezone.h>
 
 using namespace Qt::StringLiterals;
 
@@ -121,6 +122,15 @@ if (Test-Path $key) {
 }
 )ps";
 
+// The machine's clock shows this computer's time. Qt knows many zones by their old names alone, as Asia/Calcutta.
+QString timeZone() {
+    const QString here = QString::fromLatin1(QTimeZone::systemTimeZoneId());
+    icu::UnicodeString name;
+    UErrorCode status = U_ZERO_ERROR;
+    icu::TimeZone::getWindowsID({here.utf16(), int32_t(here.size())}, name, status);
+    return QString::fromUtf16(name.getBuffer(), name.length());
+}
+
 Answer firstLogonPass(const Config& config) {
     const Answer account =
         Answer("LocalAccount",
@@ -144,8 +154,7 @@ Answer firstLogonPass(const Config& config) {
                                     passwordAnswer(config)})
             .when(config.enableOpenSSHServer),
         Answer("FirstLogonCommands", Answers{enableSSH}).when(config.enableOpenSSHServer),
-        // The machine's clock shows this computer's time.
-        {"TimeZone", QString::fromLatin1(QTimeZone::ianaIdToWindowsId(QTimeZone::systemTimeZoneId()))}};
+        {"TimeZone", timeZone()}};
     return setupPass(u"oobeSystem"_s, {{"Microsoft-Windows-International-Core", regionAnswers(config)},
                                        {"Microsoft-Windows-Shell-Setup", shell}});
 }

@@ -145,9 +145,7 @@ TEST_F(Disc, ForWindowsAnswersForBothArchitecturesAndNamesNoDisk) {
 
 // In the places that Microsoft's reference names. Setup ends with an error where one of them is missing, or is empty.
 TEST(WindowsAnswers, SayWhatSetupInsistsOnInEveryLanguageAndEdition) {
-    qputenv("TZ", "Europe/Berlin");
     const auto answers = answersIn(WindowsUnattendSeedBuilder::answerFile({.password = "x"}));
-    qunsetenv("TZ");
     const std::pair<const char*, const char*> demanded[] = {
         {"windowsPE/UserData/ProductKey/Key", "00000-00000-00000-00000-00000"},
         {"windowsPE/UserData/ProductKey/WillShowUI", "Always"},
@@ -155,12 +153,24 @@ TEST(WindowsAnswers, SayWhatSetupInsistsOnInEveryLanguageAndEdition) {
         {"specialize/ComputerName", "VEXOVM-WIN11"},
         {"oobeSystem/UserAccounts/LocalAccounts/LocalAccount/Name", "Admin"},
         {"oobeSystem/UserAccounts/LocalAccounts/LocalAccount/Group", "Administrators"},
-        {"oobeSystem/AutoLogon/Username", "Admin"},
-        {"oobeSystem/TimeZone", "W. Europe Standard Time"}};
+        {"oobeSystem/AutoLogon/Username", "Admin"}};
     for (const QString architecture : {"amd64/", "arm64/"})
         for (const auto& [place, value] : demanded) EXPECT_EQ(answers.value(architecture + place), value) << place;
     for (const QString& place : answers.keys())
         EXPECT_FALSE(place.contains("Locale") || place.contains("Language")) << "Setup asks, and knows its disc";
+}
+
+TEST(WindowsAnswers, NameThisComputersTimeZoneAsWindowsDoes) {
+    const std::pair<const char*, const char*> zones[] = {{"Europe/Berlin", "W. Europe Standard Time"},
+                                                         {"Europe/Kyiv", "FLE Standard Time"},
+                                                         {"Asia/Kolkata", "India Standard Time"},
+                                                         {"America/Argentina/Buenos_Aires", "Argentina Standard Time"}};
+    for (const auto& [zone, name] : zones) {
+        qputenv("TZ", zone);
+        const auto answers = answersIn(WindowsUnattendSeedBuilder::answerFile({.password = "x"}));
+        EXPECT_EQ(answers.value("amd64/oobeSystem/TimeZone"), name) << zone;
+    }
+    qunsetenv("TZ");
 }
 
 TEST(WindowsAnswers, HoldWhatIsSwitchedOnAndNamesThatSetupAccepts) {
