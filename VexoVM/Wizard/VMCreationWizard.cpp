@@ -5,6 +5,7 @@
 #include "VexoVMCore/Disks/DiskImport.h"
 #include "VexoVMCore/Images/BootLoaders.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
+#include "VexoVMCore/Images/WindowsDisc.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
 #include "VexoVMCore/Provisioning/CloudInitSeedBuilder.h"
 #include "VexoVMCore/Provisioning/FirstBoot.h"
@@ -69,9 +70,11 @@ QCoro::Task<> VMCreationWizard::lookInto(QString image) {
     if (*form.guestOS == VMGuestOS::macOS) co_return;
     m_search = {image, BootLoaderSearch::running};
     const BootLoaders found = co_await Platform::inBackground(BootLoaders::of, image, host().qemuImgPath);
+    const QString windows = co_await Platform::inBackground(windowsOnDisc, image);
     using DiskAndAPFSSnapshotEngine::ImageKind;
     const bool isDisk = co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::imageKind, image) == ImageKind::disk;
     if (*form.isoPath != image) co_return;
+    form.imageInstalls(windows);
     if (isDisk) form.importAsBootDisk = true;
     form.imageStartsBy(found);
     m_search = {image, found == BootLoaders() ? BootLoaderSearch::inVain : BootLoaderSearch::over};

@@ -298,6 +298,20 @@ TEST_F(CreationForm, WhatNeedsASeedBringsItAlongAndTakesItAway) {
     EXPECT_FALSE(*form.autoProvisionSeedISO) << "turned off by hand";
 }
 
+TEST_F(CreationForm, ADiscOfWindowsIsWhatItSaysWhateverItIsCalled) {
+    here = pc;
+    form.attachInstallerPath("26100.1742.240906-0331.ge_release_svc_refresh_CLIENT_CONSUMER_x64FRE_de-de.iso");
+    form.imageInstalls("Windows 11 Home");
+    EXPECT_TRUE(*form.autoProvisionSeedISO);
+    EXPECT_EQ(form.effectiveName(), "Windows 11");
+    form.attachInstallerPath("download.iso");
+    EXPECT_FALSE(*form.autoProvisionSeedISO);
+    form.selectGuestOS(linux);
+    form.imageInstalls("Windows 10 Pro");
+    EXPECT_EQ(form.effectiveName(), "Windows 10");
+    EXPECT_FALSE(*form.autoProvisionSeedISO);
+}
+
 TEST_F(CreationForm, ChoicesThatAreHiddenStayOutOfTheRequest) {
     form.headlessByDefault = true;
     form.enableNestedVirt = true;

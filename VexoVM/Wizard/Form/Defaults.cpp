@@ -111,7 +111,7 @@ static bool suits(const QString& label, const KnownSystem& system, const QString
 // One system's image doesn't go by the name of another's template. What a person typed stays.
 void VMCreationFormState::nameAfterImage() {
     const QString image = QFileInfo(*isoPath).fileName();
-    const auto system = ImageNameHints::of(image).system;
+    const auto& system = m_hints.system;
     const QString someSystem = facts(*guestOS).displayName;
     if (!system && !m_nameOfImage.isEmpty()) {
         if (selectedTemplate() && *distroLabel == selectedTemplate()->name) distroLabel = someSystem;
@@ -134,9 +134,16 @@ void VMCreationFormState::nameAfterImage() {
     m_given.sshUser = system->usualLogin;
 }
 
-void VMCreationFormState::attachInstallerPath(const QString& path) {
-    const auto hints = ImageNameHints::of(path);
-    if (hints.needsSeed != ImageNameHints::of(*isoPath).needsSeed) autoProvisionSeedISO = hints.needsSeed;
+void VMCreationFormState::attachInstallerPath(const QString& path) { attach(path, ImageNameHints::of(path)); }
+
+void VMCreationFormState::imageInstalls(const QString& system) {
+    const auto hints = ImageNameHints::of(system);
+    if (hints.system && (!m_hints.system || m_hints.system->name != hints.system->name)) attach(*isoPath, hints);
+}
+
+void VMCreationFormState::attach(const QString& path, const ImageNameHints& hints) {
+    if (hints.needsSeed != m_hints.needsSeed) autoProvisionSeedISO = hints.needsSeed;
+    m_hints = hints;
     forgetNameOfImage();
     m_loaders = {};
     isoPath = path;
@@ -161,7 +168,7 @@ void VMCreationFormState::attachInstallerPath(const QString& path) {
 void VMCreationFormState::imageIsFor(VMArchitecture processor, VMBootMode mode) {
     if (mode != *bootMode) storageBus = VMHostFit::usualStorageBus(*guestOS, processor);
     // The template that was chosen may have no twin for that processor. What it promised stays.
-    const auto system = ImageNameHints::of(*isoPath).system;
+    const auto& system = m_hints.system;
     const bool isOfTemplate = system && distroLabel->startsWith(system->name);
     const auto follow = [&, given = m_given] {
         selectArchitecture(processor);
@@ -189,7 +196,8 @@ void VMCreationFormState::forgetNameOfImage() {
 }
 
 void VMCreationFormState::detachInstaller() {
-    if (ImageNameHints::of(*isoPath).needsSeed) autoProvisionSeedISO = false;
+    if (m_hints.needsSeed) autoProvisionSeedISO = false;
+    m_hints = {};
     forgetNameOfImage();
     m_loaders = {};
     isoPath = QString();

@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Foundation/Published.h"
+#include "VexoVM/Wizard/Form/ImageNameHints.h"
 #include "VexoVM/Wizard/Form/VMWorkloadTier.h"
 #include "VexoVMCore/Images/BootLoaders.h"
 #include "VexoVMCore/Machines/VMDisplayPreset.h"
@@ -79,6 +80,7 @@ public:
     void selectGuestOS(VMGuestOS os);
     void selectArchitecture(VMArchitecture wanted);
     void attachInstallerPath(const QString& path);
+    void imageInstalls(const QString& system);                  // as the attached one says, whatever its name
     void imageIsFor(VMArchitecture processor, VMBootMode mode); // the attached one, as a person says
     void imageStartsBy(const BootLoaders& found);               // or as its boot loaders do
     void detachInstaller();
@@ -106,6 +108,7 @@ private:
     void setSizes(const VMMachineSizes& sizes);
     void setRosetta(bool on);
     void suitFirmware();
+    void attach(const QString& path, const ImageNameHints& hints);
     void nameAfterImage();
     void forgetNameOfImage();
     bool hasOwnName() const; // one that a person typed
@@ -113,5 +116,6 @@ private:
     const Field<Host>& m_host;
     Tuning m_given = tuning(); // by the last template, and the sizes by a tier
     QString m_nameOfImage;     // which the machine got, since it tells no system
-    BootLoaders m_loaders;     // of the attached image: they decide the firmware, whatever else is chosen
+    ImageNameHints m_hints;    // of the attached image
+    BootLoaders m_loaders;     // and its own: they decide the firmware, whatever else is chosen
 };
