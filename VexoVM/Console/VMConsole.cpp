@@ -41,11 +41,13 @@ VMConsole::VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions)
         if (notice ? notice->holds && !notice->holds() : session.whyItStandsStill().has_value()) showWhatHolds();
     });
     if (session.status().isBurnerSession) note(burnerMeaning());
-    if (mustPressKey(machine, actions.cachedPrimaryDiskBytes.value(machine.id)))
+    if (mustPressKey(machine, actions.cachedPrimaryDiskBytes.value(machine.id))) {
         note(vexoText("Press a key as soon as the screen asks for one: it waits only five seconds. If you have missed "
                       "it, force the machine off and boot it again.",
                       "Ekran bir tuşa basmanızı ister istemez basın: yalnızca beş saniye bekler. Kaçırdıysanız "
                       "makineyi zorla kapatıp yeniden başlatın."));
+        m_noticeEnds.start(60'000); // the firmware comes first, and who has missed it still wants to read this
+    }
     bridge.sharesClipboard = [this] { return this->actions.guests().guestDropBridge.sharesClipboard(session.vmID); };
     bridge.onCopy = [this](const QString& text, GuestClipboard& clipboard) {
         this->actions.guests().putOnHost(session.vmID, text, clipboard);
