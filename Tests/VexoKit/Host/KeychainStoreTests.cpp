@@ -53,8 +53,7 @@ TEST(KeychainStore, KeepsSecretsInTheDesktopsKeyring) {
     EXPECT_TRUE(exists(service, other));
 
     // Locked, and with nobody to ask for the password: it still tells what it holds, and only that.
-    VexoProcessRunner::run(QStringLiteral("/usr/bin/secret-tool"),
-                           {QStringLiteral("lock"), QStringLiteral("--collection=login")});
+    VexoProcessRunner::run(QStringLiteral("/usr/bin/secret-tool"), {QStringLiteral("lock")});
     EXPECT_TRUE(exists(service, other));
     EXPECT_FALSE(exists(service, account));
     EXPECT_FALSE(load(service, other));

@@ -292,7 +292,7 @@ TEST_F(Store, KeepsAPIKeysInTheKeyring) {
 
     // Whoever only looks at the settings isn't asked for the keyring's password.
     VMStore::saveAIAPIKey(u"sk-2"_s, openAI);
-    VexoProcessRunner::run(u"/usr/bin/secret-tool"_s, {u"lock"_s, u"--collection=login"_s});
+    VexoProcessRunner::run(u"/usr/bin/secret-tool"_s, {u"lock"_s});
     EXPECT_TRUE(VMStore::hasSavedAIAPIKey(openAI));
     EXPECT_FALSE(VMStore::loadAIAPIKey(openAI));
 }

@@ -214,7 +214,7 @@ TEST(FirstBootPasswords, AreMadeOnceAndKeptInTheKeyring) {
     chosen.save();
     EXPECT_EQ(FirstBootPasswords::load(), chosen);
 
-    QProcess::execute("secret-tool", {"lock", "--collection=login"});
+    QProcess::execute("secret-tool", {"lock"});
     const auto locked = FirstBootPasswords::loadAndKeep();
     EXPECT_TRUE(locked.whyNotKept);
     EXPECT_EQ(locked.linuxGuests, "") << "never one that the keyring doesn't have";
