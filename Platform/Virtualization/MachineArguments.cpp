@@ -75,9 +75,6 @@ MachineArguments::MachineArguments(const MachineConfiguration& configuration, co
         back("-device", u"vhost-user-fs-pci,id=share-device,bus=%1,chardev=share,queue-size=1024,tag=%2"_s.arg(
                             QLatin1StringView(shareSlot), QString(configuration.share->tag).replace(u","_s, u",,"_s)));
     }
-    // QEMU's main thread has the network and the screen to see to.
-    back("-object", u"iothread,id=disks"_s);
-    back("-global", u"virtio-blk-device.iothread=disks"_s);
     for (qsizetype i = 0; i < configuration.disks.size(); ++i) disk(configuration.disks[i], i);
 }
 
