@@ -8,7 +8,6 @@
 #include <cstring>
 #include <dlfcn.h>
 #include <poll.h>
-#include <slirp/libslirp.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -26,7 +25,7 @@ const void* libraryOf(const void* function) {
     return function && ::dladdr(function, &info) ? info.dli_fbase : nullptr;
 }
 
-const void* const networkLibrary = libraryOf(::dlsym(RTLD_NEXT, "slirp_new")); // null where QEMU has it built in
+const void* const networkLibrary = libraryOf(::dlsym(RTLD_DEFAULT, "slirp_new")); // null where QEMU has it built in
 
 sockaddr_in6 mapped(in_addr_t address, in_port_t port) {
     sockaddr_in6 result{};
@@ -139,13 +138,3 @@ INSTEAD int accept4(int socket, sockaddr* peer, socklen_t* size, int flags) {
 }
 
 INSTEAD int accept(int socket, sockaddr* peer, socklen_t* size) { return accept4(socket, peer, size, 0); }
-
-// A guest whose card takes large packets gets them too. QEMU has no option for that.
-INSTEAD Slirp* slirp_new(const SlirpConfig* config, const SlirpCb* callbacks, void* opaque) {
-    const auto own = reinterpret_cast<decltype(&slirp_new)>(::dlsym(RTLD_NEXT, __func__));
-    if (const char* size = ::getenv("VEXOVM_PACKET_SIZE")) {
-        auto* const changed = const_cast<SlirpConfig*>(config); // a copy would lack what newer versions have
-        changed->if_mtu = changed->if_mru = size_t(std::atoi(size));
-    }
-    return own(config, callbacks, opaque);
-}

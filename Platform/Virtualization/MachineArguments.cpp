@@ -159,7 +159,7 @@ void MachineArguments::network(const NetworkCard& card, const Surroundings& surr
     device(u"%1,id=card,netdev=%2,romfile=,mac=%3,%4"_s.arg(
         card.isVirtIO ? u"virtio-net-pci"_s : u"e1000e"_s, networkName, card.guestsMACAddress(),
         (card.isBehindBridge ? u"bus=card-port"_s : u"addr=%1"_s.arg(slot)) +
-            (card.hasLargePackets ? u",host_mtu=%1"_s.arg(card.packetSize()) : QString())));
+            (card.formerPacketSize.isEmpty() ? QString() : u",host_mtu="_s + card.formerPacketSize)));
 }
 
 QJsonObject MachineArguments::blockNode(const MachineDisk& disk, const QString& name) {

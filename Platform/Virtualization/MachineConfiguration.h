@@ -56,14 +56,13 @@ struct NetworkCard {
     bool isVirtIO = true;          // else one that every PC guest knows
     bool isBehindBridge = false;   // a PCI bridge with nothing else: imported guests know their card by that place
     QString formerMACAddress = {}; // which a guest whose memory was saved under it keeps until it is off
+    QString formerPacketSize = {}; // likewise: for a short time they had larger ones
     QUuid machine = {};            // whose it is: GuestNetwork knows it by that, whatever address the guest takes
     bool isUnplugged = false;      // there is nothing behind it
-    bool hasLargePackets = false;  // a VirtIO card in the shared network, but for guests that were saved without them
     bool operator==(const NetworkCard&) const = default;
 
     QString usedMACAddress() const;   // in lower case
     QString guestsMACAddress() const; // as the guest sees it: the former one, if there is one
-    int packetSize() const { return hasLargePackets ? 16384 : 1500; } // QEMU sends larger ones more slowly
 };
 
 struct SharedFolder {

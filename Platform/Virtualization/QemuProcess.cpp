@@ -57,9 +57,8 @@ QCoro::Task<> QemuProcess::launch(Launch launch) {
     // A window of QEMU's own would insist on X11.
     if (qEnvironmentVariableIsEmpty("DISPLAY")) options.environment.insert(u"SDL_VIDEODRIVER"_s, u"wayland"_s);
     if (m_network) options.arguments << m_network->watchArguments();
-    const int wall = inherit(GuestWall::library());
-    options.environment.insert(m_network ? GuestWall::environment(wall, m_network->origin(), m_network->packetSize())
-                                         : GuestWall::environment(wall));
+    options.environment.insert(
+        GuestWall::environment(inherit(GuestWall::library()), m_network ? m_network->origin() : QString()));
     std::optional<SocketPair> monitor;
     if (launch.monitorSocket.isEmpty())
         options.arguments << u"-chardev"_s << u"socket,id=monitor,fd=%1"_s.arg(inherit(monitor.emplace().theirs.get()))

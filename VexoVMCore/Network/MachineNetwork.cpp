@@ -22,7 +22,6 @@ std::optional<NetworkCard> card(const VMMachineSpec& machine) {
         const QString wanted = machine.bridgedInterfaceID.value_or(QString());
         card.bridge = available.contains(wanted) ? wanted : available.first();
     }
-    card.hasLargePackets = card.isVirtIO && card.bridge.isEmpty() && !machine.hasLegacyBIOS();
     return card;
 }
 

@@ -93,7 +93,8 @@ MachineConfiguration SavedState::asSaved(MachineConfiguration configuration) con
         configuration.network = NetworkCard{.isVirtIO = cards.first().startsWith(u"virtio"_s),
                                             .isBehindBridge = cards.first().contains(u",bus=card-port"_s),
                                             .isUnplugged = true};
-    if (configuration.network) configuration.network->hasLargePackets = !cards.filter(u",host_mtu="_s).isEmpty();
+    if (configuration.network)
+        configuration.network->formerPacketSize = cards.value(0).section(u",host_mtu="_s, 1).section(u',', 0, 0);
     if (!configuration.soundDriver && !hardware.filter(u"hda-duplex,"_s).isEmpty())
         configuration.soundDriver = u"none"_s;
     // A guest goes on under the address that its card had when its memory was saved. Not on a bridge: a branch of a

@@ -28,12 +28,10 @@ int library() {
     return file.get();
 }
 
-QMap<QString, QString> environment(int inherited, const QString& origin, int packetSize) {
+QMap<QString, QString> environment(int inherited, const QString& origin) {
     QString preload = QStringLiteral("/proc/self/fd/%1").arg(inherited);
     if (const QString others = qEnvironmentVariable("LD_PRELOAD"); !others.isEmpty()) preload += u':' + others;
-    return {{QStringLiteral("LD_PRELOAD"), preload},
-            {QString::fromLatin1(originVariable), origin},
-            {QStringLiteral("VEXOVM_PACKET_SIZE"), QString::number(packetSize)}};
+    return {{QStringLiteral("LD_PRELOAD"), preload}, {QString::fromLatin1(originVariable), origin}};
 }
 
 bool standsIn(qint64 pid) {

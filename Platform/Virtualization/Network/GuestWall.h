@@ -10,7 +10,7 @@ namespace Platform::GuestWall {
 int library(); // a descriptor for QEMU to inherit; throws Error
 
 // `inherited` is its number in that process. Without an origin, the guest's connections pass as they are.
-QMap<QString, QString> environment(int inherited, const QString& origin = {}, int packetSize = 1500);
+QMap<QString, QString> environment(int inherited, const QString& origin);
 
 bool standsIn(qint64 pid);
 QHostAddress originOf(qint64 pid); // null for a program that is no such QEMU

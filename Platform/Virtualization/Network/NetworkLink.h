@@ -24,8 +24,7 @@ public:
     QString sharedNetworkOptions() const { return m_member.networkOptions(); } // for "-netdev user"
     QStringList watchArguments();
     QString origin() const; // for GuestWall::environment()
-    int packetSize() const { return m_options.card.packetSize(); }
-    bool isWalled() const; // whether QEMU has heeded that
+    bool isWalled() const;  // whether QEMU has heeded that
 
     const QString& guestsOwnAddress() const { return m_used.isEmpty() ? m_lost : m_used; }
     std::function<void(const QString& address)> onAddress; // by which GuestNetwork reaches it, also after a change

@@ -40,7 +40,7 @@ MachineConfiguration tinyMachine(const GuestConsole& console, const QString& mac
     machine.identifier = QUuid::createUuid();
     machine.memory = 512 << 20;
     machine.kernel = LinuxKernel{guest.kernel, guest.initialRAMDisk, guest.commandLine};
-    machine.network = NetworkCard{.macAddress = macAddress, .machine = machine.identifier, .hasLargePackets = true};
+    machine.network = NetworkCard{.macAddress = macAddress, .machine = machine.identifier};
     machine.serialConsole = console.line();
     return machine;
 }
@@ -537,8 +537,9 @@ TEST(SavedMachine, getsTheHardwareThatItHadWhateverHasChangedSince) {
                     before.secureBoot = secureBoot;
                     before.acceleration = acceleration;
                     before.nestedVirtualization = nests;
-                    before.network = NetworkCard{
-                        .macAddress = u"52:54:00:aa:00:06"_s, .isBehindBridge = nests, .hasLargePackets = secureBoot};
+                    before.network = NetworkCard{.macAddress = u"52:54:00:aa:00:06"_s,
+                                                 .isBehindBridge = nests,
+                                                 .formerPacketSize = secureBoot ? u"16384"_s : QString()};
                     if (acceleration == Acceleration::available && nests)
                         before.windowsFeatures = u",hv-relaxed,hv-time,-arch-capabilities"_s;
                     SavedState saved = SavedState::describe(before);
@@ -584,8 +585,7 @@ TEST(SavedMachine, goesOnAfterAnUpdate) {
                                        .identifier = QUuid(u"c263d3e3-3020-42a1-9202-b8bba016b878"_s),
                                        .kernel = LinuxKernel(),
                                        .disks = {{.source = u"disk.img"_s}},
-                                       .network =
-                                           NetworkCard{.macAddress = u"52:54:8a:2c:53:d5"_s, .hasLargePackets = true},
+                                       .network = NetworkCard{.macAddress = u"52:54:8a:2c:53:d5"_s},
                                        .display = QSize(1920, 1200),
                                        .share = FolderShare(),
                                        .serialConsole = SerialConsole(),
