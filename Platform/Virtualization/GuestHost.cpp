@@ -8,25 +8,26 @@
 #include <linux/kvm.h>
 #include <sys/auxv.h>
 #include <sys/ioctl.h>
-#include <vector>
 
 namespace Platform {
 
 #if defined(__x86_64__)
 using Entry = kvm_cpuid_entry2;
 
-static std::vector<Entry> askKVM(unsigned long question) {
-    constexpr quint32 most = 256;
-    std::vector<char> room(sizeof(kvm_cpuid2) + most * sizeof(Entry));
-    auto& list = *new (room.data()) kvm_cpuid2{.nent = most};
+// To C++, Debian 12's headers have a kvm_cpuid2 of the wrong size, which is part of the questions' numbers.
+static QList<Entry> askKVM(unsigned long question) {
+    struct {
+        quint32 count = 256, unused = 0;
+        Entry entries[256]{};
+    } list;
     const Descriptor kvm(::open("/dev/kvm", O_RDWR | O_CLOEXEC));
-    if (::ioctl(kvm.get(), question, &list) != 0) return {};
-    return {list.entries, list.entries + list.nent};
+    if (::ioctl(kvm.get(), _IOWR(KVMIO, _IOC_NR(question), quint64), &list) != 0) return {};
+    return {list.entries, list.entries + list.count};
 }
 
 // The processor's own list would also name what the kernel keeps from guests, and changes with every kernel.
 static QList<qint64> featuresForGuests() {
-    const std::vector<Entry> list = askKVM(KVM_GET_SUPPORTED_CPUID);
+    const QList<Entry> list = askKVM(KVM_GET_SUPPORTED_CPUID);
     if (list.empty()) return {};
     // Virtualization within the guest is part of its hardware, which is compared by itself.
     constexpr quint32 vmx = 1 << 5, svm = 1 << 2;

@@ -222,6 +222,7 @@ static bool emulatesAlike(const QVersionNumber& writer, const QVersionNumber& he
 }
 
 static bool hasAllOf(const HostProcessor& needed, const HostProcessor& here) {
+    if (needed.features.isEmpty()) return true; // on Debian 12, PCs used not to tell them
     if (needed.features.size() != here.features.size()) return false;
     return std::ranges::equal(needed.features, here.features, [](qint64 one, qint64 other) { return !(one & ~other); });
 }

@@ -357,7 +357,7 @@ TEST(SavedMachine, goesOnWhereItWas) {
 
 TEST(SavedMachine, goesOnOnlyWhereItsProcessorIs) {
     const HostProcessor amd{u"AuthenticAMD"_s, u"Ryzen 9"_s, {0b1111, 0b11}},
-        older{amd.maker, u"Ryzen 3"_s, {0b1111, 0b1}}, newer{amd.maker, u"Ryzen 10"_s, {0b1111, 0b111}},
+        unknown{amd.maker, amd.model, {}}, older{amd.maker, u"Ryzen 3"_s, {0b1111, 0b1}}, newer{amd.maker, u"Ryzen 10"_s, {0b1111, 0b111}},
         intel{u"GenuineIntel"_s, u"Core i9"_s, {0b1111, 0b111}}, pi4{u"0x41 0xd08"_s, u"arm64 0xd08"_s, {0b1, 0b1}},
         pi5{u"0x41 0xd0b"_s, u"arm64 0xd0b"_s, {0b11, 0b1}}, unnamedARM{u"0x41"_s, u"arm64"_s, {0b1, 0b1}};
     const QStringList arm{u"-machine"_s, u"virt-7.2,accel=tcg"_s},
@@ -376,6 +376,7 @@ TEST(SavedMachine, goesOnOnlyWhereItsProcessorIs) {
         {fastPC, u"7.2.22"_s, amd, {Acceleration::available, false, newer, {10, 0, 2}}, goesOn},
         {fastPC, u"7.2.22"_s, amd, {Acceleration::available, false, older, {7, 2, 22}}, never},
         {fastPC, u"7.2.22"_s, amd, {Acceleration::available, false, intel, {7, 2, 22}}, never},
+        {fastPC, u"7.2.22"_s, unknown, {Acceleration::available, false, older, {7, 2, 22}}, goesOn}, // an old file
         {fastPC, u"7.2.22"_s, amd, {Acceleration::busy, false, amd, {7, 2, 22}}, later},
         {fastPC, u"7.2.22"_s, amd, {Acceleration::none, false, intel, {7, 2, 22}}, never}, // with KVM too
         {nestingPC, u"7.2.22"_s, amd, {Acceleration::available, false, amd, {7, 2, 22}}, never},
