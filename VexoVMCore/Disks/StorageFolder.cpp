@@ -15,10 +15,13 @@ QString StorageFolder::mountPoint(const QString& folder, const QString& before, 
     return hasFallenBack && std::ranges::none_of(machines, exists) ? QString() : now;
 }
 
+static bool isMounted(const QString& place) {
+    const QStorageInfo drive(place);
+    return drive.isValid() && drive.rootPath() == place; // newer Qt takes a place that isn't there for its own root
+}
+
 bool StorageFolder::awaitsDrive(const QString& path, const VexoVMSettings& settings) {
     for (QString place = path; place.size() > 1; place = QFileInfo(place).path())
-        if (Platform::awaitsDrive(place) ||
-            (place == settings.storageMountPoint && QStorageInfo(place).rootPath() != place))
-            return true;
+        if (Platform::awaitsDrive(place) || (place == settings.storageMountPoint && !isMounted(place))) return true;
     return false;
 }
