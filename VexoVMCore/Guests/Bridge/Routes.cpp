@@ -8,7 +8,6 @@
 #include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeServer.h"
 #include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeWebPortal.h"
 #include "VexoVMCore/Guests/DroppedFiles.h"
-#include <QCoroTimer>
 
 using namespace Qt::StringLiterals;
 using Platform::Http::Refusal;
@@ -174,7 +173,7 @@ static QString keepUpload(DroppedFiles::Workplace workplace, const DroppedFiles:
 QCoro::Task<QString> VMGuestDropBridgeServer::receive(QUuid vmID, Request request, QString name, bool unpacks) {
     const DroppedFiles::GuestFolder folder{m_downloadsRoot, receivedFolderName(m_guests.value(vmID).name)};
     co_await Platform::BackgroundWork<void>(m_stagingSwept);
-    while (m_guests[vmID].uploads >= uploadsAtOnce) co_await QCoro::sleepFor(std::chrono::milliseconds(200));
+    co_await Platform::until(*this, Platform::withoutLimit, [&] { return m_guests[vmID].uploads < uploadsAtOnce; });
     ++m_guests[vmID].uploads;
     const auto ended = atExit([this, vmID] { --m_guests[vmID].uploads; });
     auto workplace = co_await Platform::inBackground([root = m_stagingRoot, downloads = m_downloadsRoot] {
