@@ -1,6 +1,7 @@
 #include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Controls/Menu.h"
 #include "Platform/UI/Desktop/Activation.h"
+#include "Platform/UI/Desktop/CompositorHints.h"
 #include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Look/VexoHeard.h"
@@ -122,7 +123,7 @@ MenuItems keyboardMenu(VMConsole& console) {
     return {{.title = vexoText("Capture System Keys (Alt+Tab / Super)", "Sistem Tuşlarını Yakala (Alt+Tab / Super)"),
              .action = [&console, captures] { console.ui.captureKeys = !captures; },
              .checked = captures,
-             .enabled = !UI::isUnderWayland()},
+             .enabled = UI::CompositorHints::lendsShortcuts()},
             {.title = vexoText("Release Keyboard", "Klavyeyi Bırak"),
              .action = [&console] { console.releaseKeyboard(); },
              .shortcut = releaseChordText()},

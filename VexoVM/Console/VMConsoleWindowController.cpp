@@ -1,5 +1,6 @@
 #include "VexoVM/Console/VMConsoleWindowController.h"
 #include "Platform/UI/Desktop/Activation.h"
+#include "Platform/UI/Desktop/CompositorHints.h"
 #include "Platform/UI/Root.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Console/ConsoleViews.h"
@@ -35,7 +36,8 @@ public:
         layout->setMenuBar(m_menuBar);
         m_root = std::make_unique<UI::Root>([this] { return VMConsoleWindowView(m_console); }, this);
         layout->addWidget(m_root.get());
-        m_console.ui.captureKeys = !UI::isUnderWayland() && owner.m_viewModel.settings->captureSystemKeysByDefault;
+        m_console.ui.captureKeys =
+            UI::CompositorHints::lendsShortcuts() && owner.m_viewModel.settings->captureSystemKeysByDefault;
         new QShortcut(Qt::Key_F11, this, [this] { setWindowState(windowState() ^ Qt::WindowFullScreen); });
         UI::placeOnScreen(this, {1280, 820});
         if (const auto virtualMachine = owner.m_viewModel.runtimeController.virtualMachine(machine.id))

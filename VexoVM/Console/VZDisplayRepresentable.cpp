@@ -1,4 +1,6 @@
 #include "VexoVM/Console/VZDisplayRepresentable.h"
+#include "Platform/UI/Desktop/Activation.h"
+#include "Platform/UI/Desktop/CompositorHints.h"
 #include "Platform/UI/Hand.h"
 #include "Platform/UI/Root.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -52,6 +54,7 @@ public:
         m_options = std::make_unique<Platform::Observation>([this] {
             m_capturesKeys = m_console.ui.captureKeys.get();
             holdKeyboard(hasFocus() && m_capturesKeys);
+            holdShortcuts();
             m_size.setWanted(m_console.ui.autoResizeDisplay.get());
         });
         m_standstill = std::make_unique<Platform::Observation>([this] {
@@ -87,6 +90,7 @@ protected:
     }
     void focusInEvent(QFocusEvent*) override {
         holdKeyboard(m_capturesKeys);
+        holdShortcuts();
         m_knowsLocks = false;
         m_console.actions.guests().giveKeyboard(m_console.session.vmID);
         m_bridge.offerClipboard();
@@ -94,6 +98,7 @@ protected:
     void focusOutEvent(QFocusEvent*) override {
         leaveClipboard();
         holdKeyboard(false);
+        holdShortcuts();
         releaseKeys();
     }
 
@@ -291,8 +296,13 @@ private:
         update(); // or Qt would keep that to itself until something else happens
     }
     void takeKeyboard() {
-        if (!m_holdsKeyboard && window()->windowHandle())
+        if (!m_holdsKeyboard && window()->windowHandle() && !UI::isUnderWayland())
             m_holdsKeyboard = window()->windowHandle()->setKeyboardGrabEnabled(true);
+    }
+    // Under Wayland, for as long as the window's keys are the guest's: it may lose them to another one meanwhile.
+    void holdShortcuts() {
+        if (QWindow* handle = window()->windowHandle())
+            UI::CompositorHints::holdShortcuts(handle, m_capturesKeys && window()->focusWidget() == this);
     }
     // No desktop can lock its screen while an X program holds the keyboard. By itself, none does so before a minute has
     // passed without a hand: until then it must be free. Tells whether the hand has come back after a rest.
@@ -314,7 +324,7 @@ private:
     Platform::Subscription m_sleep, m_cutElsewhere;
     QSet<int> m_held;
     std::optional<std::pair<int, quint64>> m_ending; // a key that was let go, and when
-    std::optional<QPoint> m_latePlace; // of the pointer
+    std::optional<QPoint> m_latePlace;               // of the pointer
     int m_wheel = 0;
     bool m_hasToldRelease = false; // said once a window
     bool m_knowsLocks = false;

@@ -1,5 +1,5 @@
 #include "VexoVM/Studio/VMSettingsView.h"
-#include "Platform/UI/Desktop/Activation.h"
+#include "Platform/UI/Desktop/CompositorHints.h"
 #include "VexoKit/AIViews/VexoAIUnifiedSettingsCard.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Views/VexoLanguagePicker.h"
@@ -87,10 +87,10 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
                                    ? QString()
                                    : vexoText("No effect here: this desktop has no tray.",
                                               "Burada etkisiz: bu masaüstünde sistem tepsisi yok.");
-        const QString noCapture = isUnderWayland()
-                                      ? vexoText("No effect here: under Wayland the desktop keeps its shortcuts.",
-                                                 "Burada etkisiz: Wayland'de masaüstü kısayollarını bırakmaz.")
-                                      : QString();
+        const QString noCapture = CompositorHints::lendsShortcuts()
+                                      ? QString()
+                                      : vexoText("No effect here: under Wayland the desktop keeps its shortcuts.",
+                                                 "Burada etkisiz: Wayland'de masaüstü kısayollarını bırakmaz.");
         // Only X11 lets a program keep its windows out of the taskbar.
         const bool canHide = QGuiApplication::platformName() == "xcb";
         const QString language = vexoText("Language / Dil", "Dil / Language");

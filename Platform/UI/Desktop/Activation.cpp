@@ -114,7 +114,10 @@ QWindow* foremostOver(QWindow* window) {
 static void makeAnew(QWindow* window, QWindow* foremost) {
     QList<QWindow*> stack{foremost};
     while (stack.first() != window && stack.first()->transientParent()) stack.prepend(stack.first()->transientParent());
-    for (auto over = stack.rbegin(); over != stack.rend(); ++over) (*over)->handle()->setVisible(false);
+    for (auto over = stack.rbegin(); over != stack.rend(); ++over) {
+        CompositorHints::holdShortcuts(*over, false); // it asks again once it has the keyboard
+        (*over)->handle()->setVisible(false);
+    }
     for (QWindow* next : stack) {
         QWidget* widget = QWidget::find(next->winId());
         // The size that it starts with is the one that it returns to from the full screen.

@@ -41,6 +41,13 @@ const wl_interface* plasmaTypes[] = {&plasmaSurface, &wl_surface_interface};
 const wl_message plasmaRequests[] = {{"get_surface", "no", plasmaTypes}};
 const wl_interface plasmaShell{"org_kde_plasma_shell", 7, 1, plasmaRequests, 0, nullptr};
 
+const wl_message inhibitorRequests[] = {{"destroy", "", noTypes}};
+const wl_message inhibitorEvents[] = {{"active", "", noTypes}, {"inactive", "", noTypes}};
+const wl_interface inhibitor{"zwp_keyboard_shortcuts_inhibitor_v1", 1, 1, inhibitorRequests, 2, inhibitorEvents};
+const wl_interface* inhibitTypes[] = {&inhibitor, &wl_surface_interface, &wl_seat_interface};
+const wl_message inhibitRequests[] = {{"destroy", "", noTypes}, {"inhibit_shortcuts", "noo", inhibitTypes}};
+const wl_interface inhibitManager{"zwp_keyboard_shortcuts_inhibit_manager_v1", 1, 2, inhibitRequests, 0, nullptr};
+
 // One that gives out the surfaces of its kind with its first request.
 struct Shell {
     const wl_interface& type;
@@ -58,7 +65,7 @@ struct Shell {
         ::wl_proxy_destroy(own); // on this side: what was said holds on
     }
 };
-Shell gnome{gtkShell, gtkSurface}, plasma{plasmaShell, plasmaSurface};
+Shell gnome{gtkShell, gtkSurface}, plasma{plasmaShell, plasmaSurface}, shortcuts{inhibitManager, inhibitor};
 
 struct Output {
     QPoint place;
@@ -83,7 +90,7 @@ void take(void*, wl_registry* registry, uint32_t name, const char* type, uint32_
     if (qstrcmp(type, wl_output_interface.name) == 0 && version >= 2)
         ::wl_output_add_listener(static_cast<wl_output*>(::wl_registry_bind(registry, name, &wl_output_interface, 2)),
                                  &outputListener, &outputs[name]);
-    for (Shell* shell : {&gnome, &plasma})
+    for (Shell* shell : {&gnome, &plasma, &shortcuts})
         if (qstrcmp(type, shell->type.name) == 0 && version >= uint32_t(shell->type.version))
             shell->proxy =
                 static_cast<wl_proxy*>(::wl_registry_bind(registry, name, &shell->type, uint32_t(shell->type.version)));
@@ -126,6 +133,24 @@ QSize sizeOf(const QScreen& screen) {
 }
 
 bool keepsWindowsInSight() { return gnome.proxy || plasma.proxy; } // these two do
+
+bool lendsShortcuts() { return !isUnderWayland() || shortcuts.proxy; }
+
+void holdShortcuts(QWindow* window, bool held) {
+    constexpr const char* name = "heldShortcuts";
+    auto* hold = static_cast<wl_proxy*>(window->property(name).value<void*>());
+    if (!shortcuts.proxy || held == bool(hold)) return;
+    if (hold) {
+        ::wl_proxy_marshal_flags(std::exchange(hold, nullptr), 0, nullptr, 1, WL_MARSHAL_FLAG_DESTROY);
+    } else {
+        auto* native = QGuiApplication::platformNativeInterface();
+        auto* surface = native->nativeResourceForWindow("surface", window);
+        auto* seat = native->nativeResourceForIntegration("wl_seat");
+        if (surface && seat)
+            hold = ::wl_proxy_marshal_flags(shortcuts.proxy, 1, &inhibitor, 1, 0, nullptr, surface, seat);
+    }
+    window->setProperty(name, QVariant::fromValue<void*>(hold));
+}
 
 void isModal(QWindow* window) { gnome.tell(window, {1}); }
 void openAtPointer(QWindow* window) { plasma.tell(window, {5, 9, 10}); } // nor is it one to switch to

@@ -14,6 +14,11 @@ void begin();
 void isModal(QWindow* window);       // for one that was shown behind Qt's back
 void openAtPointer(QWindow* window); // in Plasma
 
+// Whether a window may get the desktop's own shortcuts too, such as Alt+Tab.
+bool lendsShortcuts();
+// Asks for them, for as long as the window has the keyboard. GNOME asks the user each time, so not at each focus.
+void holdShortcuts(QWindow* window, bool held);
+
 // Whether a window that grows beyond the screen's edge is moved back.
 bool keepsWindowsInSight();
 
