@@ -36,9 +36,10 @@ static bool acts(const QKeyEvent& key, const QWidget& target) {
 }
 
 static bool types(const QKeyEvent& key, const QWidget& target) {
-    if (isGuest(&target)) return true;
+    constexpr std::array beginShortcuts{Qt::Key_Control, Qt::Key_Alt, Qt::Key_Meta, Qt::Key_Super_L, Qt::Key_Super_R};
+    if (isGuest(&target)) return !std::ranges::count(beginShortcuts, key.key());
     const bool isChord = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
-    return !isChord && !key.text().isEmpty() && !acts(key, target);
+    return !isChord && !key.text().isEmpty() && !acts(key, target) && target.testAttribute(Qt::WA_InputMethodEnabled);
 }
 
 class RulesForHands : public QObject {

@@ -306,6 +306,21 @@ TEST(Hand, WhatAKeyOrClickLeadsToComesAtOnce) {
         bringToFront(&console);
         EXPECT_TRUE(console.isVisible()) << key;
     }
+
+    // A global shortcut, of which only the first keys reach the guest, and a key pressed early for a boot menu.
+    Screen studio(Button("Boot", [] {}));
+    Guest guest;
+    guest.show();
+    for (const auto& [typed, key, text] : {std::tuple<QWidget*, int, const char*>{&guest, Qt::Key_Control, ""},
+                                           {studio.widget("Boot"), Qt::Key_A, "a"}}) {
+        typed->window()->activateWindow();
+        typed->setFocus();
+        ASSERT_TRUE(studio.waitFor([&] { return typed->hasFocus(); }));
+        press(typed->window()->windowHandle(), key, text);
+        Guest console;
+        bringToFront(&console);
+        EXPECT_TRUE(console.isVisible()) << key;
+    }
 }
 
 template<typename Method> void clickWhileComposing() {
