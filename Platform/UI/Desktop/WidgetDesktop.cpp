@@ -271,7 +271,10 @@ QStringList patterns(const QStringList& extensions) {
 WidgetDesktop::WidgetDesktop() {
     CompositorHints::begin();
     Platform::roomForOtherPrograms = UI::roomForOtherPrograms;
-    connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] { ++m_clipboardChanges; });
+    connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] {
+        const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+        m_clipboardChanges += data && !data->formats().isEmpty(); // else only its source has gone
+    });
 }
 
 void WidgetDesktop::StandardTexts::follow() {

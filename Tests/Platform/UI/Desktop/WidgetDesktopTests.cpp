@@ -181,6 +181,9 @@ TEST(WidgetDesktop, ConcealedTextsAreMarked) {
     EXPECT_EQ(desktop.clipboardText(), QStringLiteral("token"));
     desktop.setClipboardText(QStringLiteral("open"), false);
     EXPECT_FALSE(desktop.clipboardIsConcealed());
+    const int latest = desktop.clipboardChangeCount();
+    QGuiApplication::clipboard()->clear(); // as when the program closes that has copied
+    EXPECT_EQ(desktop.clipboardChangeCount(), latest);
 }
 
 TEST(WidgetDesktop, ReturnPressesTheButtonThatHasTheFocus) {
