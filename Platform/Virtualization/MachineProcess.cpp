@@ -217,6 +217,13 @@ QCoro::Task<std::shared_ptr<ScreenConnection>> MachineProcess::screen() {
     co_return m_screen;
 }
 
+QCoro::Task<> MachineProcess::releaseKeys() {
+    if (!m_screen) co_return;
+    m_screen->releaseKeys();
+    const QDeadlineTimer deadline(1000);
+    while (m_screen->underway() > 0 && !m_screen->hasEnded() && !deadline.hasExpired()) co_await QCoro::sleepFor(5ms);
+}
+
 QCoro::Task<> MachineProcess::plugClipboard() {
     SocketPair sockets;
     co_await addSocket(u"clipboard"_s, sockets.theirs.get());

@@ -29,6 +29,7 @@ public:
     QCoro::Task<> unplugImage(QString name);
 
     QCoro::Task<std::shared_ptr<ScreenConnection>> screen();
+    QCoro::Task<> releaseKeys(); // while the guest runs: else it never hears of it
 
     QCoro::Task<> plugClipboard();
     ClipboardPort* clipboard() const { return m_clipboard.get(); } // null until it is plugged in

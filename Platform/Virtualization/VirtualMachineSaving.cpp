@@ -74,6 +74,7 @@ QCoro::Task<> VirtualMachine::write(Process process, QString file, QString draft
         ahead.request_stop();
         co_await writing;
     }
+    co_await process->releaseKeys(); // whoever let them go later couldn't tell the guest
     // It may sleep by now. QEMU would save it as awake, and no key would ever wake it.
     do {
         co_await process->command(u"stop"_s);

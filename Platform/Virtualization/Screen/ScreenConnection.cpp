@@ -165,6 +165,17 @@ void ScreenConnection::key(int number, bool pressed) {
     });
 }
 
+void ScreenConnection::releaseKeys() {
+    ++m_underway;
+    order([this](sd_bus* qemu) {
+        for (const int key : std::exchange(m_heldKeys, {})) {
+            ++m_underway;
+            callDevice(qemu, "Keyboard", key, false);
+        }
+        --m_underway;
+    });
+}
+
 void ScreenConnection::button(int number, bool pressed) {
     ++m_underway;
     order([=](sd_bus* qemu) { callDevice(qemu, "Mouse", number, pressed); });

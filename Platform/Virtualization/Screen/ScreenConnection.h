@@ -32,6 +32,7 @@ public:
     // Lends the current picture.
     void draw(const std::function<void(const QImage&)>& painter) const;
     void key(int number, bool pressed); // as QEMU numbers it
+    void releaseKeys();                 // all that are held
     void button(int number, bool pressed);
     int underway() const { return m_underway; } // keys and buttons that QEMU has yet to take
     // The lights on the guest's keyboard: Num Lock is 2, Caps Lock 4. Negative until it tells: some never do.

@@ -652,6 +652,11 @@ TEST(SavedMachine, getsTheDisplayAndTheImagesThatItHad) {
         display->requestSize(window); // as a console window does
         ASSERT_TRUE(console.shows("Ready at"));
         ASSERT_TRUE(eventually([&] { return display->size() == window; }));
+        console.type("(read -n 1 a; echo he''ld; while read -n 1 -t 3 a; do :; done; echo sil''ence) </dev/tty1");
+        EXPECT_TRUE(eventually([&] {
+            display->key(KEY_A, true);
+            return console.text.contains("held");
+        }));
         QFile::rename(folder.filePath(u"installer"_s), folder.filePath(u"moved"_s));
         ASSERT_EQ(failureOf(machine.saveState(state)).toStdString(), "");
         ASSERT_EQ(failureOf(machine.stop()), QString());
@@ -664,6 +669,7 @@ TEST(SavedMachine, getsTheDisplayAndTheImagesThatItHad) {
     VirtualMachine machine(configuration);
     EXPECT_EQ(await(machine.restoreState(state)).disks, QStringList{u"lost"_s});
     ASSERT_EQ(failureOf(machine.resume()), QString());
+    EXPECT_TRUE(console.shows("silence")) << "a key that was down while its memory was saved would repeat for ever";
     EXPECT_EQ(console.run("until [ -e /dev/sda ]; do :; done; head -c 9 /dev/sda"), "installer");
 
     const auto display = await(machine.openDisplay());
