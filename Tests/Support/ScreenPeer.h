@@ -16,6 +16,7 @@ public:
     }
     bool isLate = false; // and so are its answers, which stand in line behind pictures
     int listeners = 0;   // so far
+    quint32 locks = 0;   // the keyboard's lights, when it is asked
     int takeSocket() { return m_sockets.ours.release(); }
 
     // Tells what the screen shows: numbers, whose types D-Bus names, and pixels where they end with "ay". With a file
@@ -52,6 +53,8 @@ public:
                 sd_bus_message_read(message, "u", &x);
                 heard << QStringLiteral("%1 %2").arg(method).arg(x);
                 sd_bus_reply_method_return(message, nullptr);
+            } else if (method == "Get") {
+                sd_bus_reply_method_return(message, "v", "u", locks);
             } else if (method == "SetAbsPosition") {
                 sd_bus_message_read(message, "uu", &x, &y);
                 heard << QStringLiteral("%1,%2").arg(x).arg(y);

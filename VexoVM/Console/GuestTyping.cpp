@@ -35,7 +35,6 @@ Key keyFor(QChar character) {
 } // namespace
 
 GuestTyping::GuestTyping() {
-    m_timer.setInterval(10);
     m_timer.setTimerType(Qt::PreciseTimer);
     m_timer.callOnTimeout([this] { moveNext(); });
 }
@@ -126,7 +125,7 @@ void GuestTyping::start(Run run) {
 }
 
 void GuestTyping::moveNext() {
-    if (display && display->isBehindWithKeys()) return m_timer.start();
+    if (display && display->isBehindWithKeys()) return m_timer.start(10);
     while (!m_runs.empty() && (!display || m_runs.front().movements.empty())) {
         Run done = std::move(m_runs.front());
         m_runs.pop_front();
@@ -137,11 +136,16 @@ void GuestTyping::moveNext() {
     if (m_runs.empty() || m_waits) return m_timer.stop();
     Run& run = m_runs.front();
     const Movement movement = run.movements.front();
-    m_timer.start();
+    m_timer.start(10);
     if (movement.pointing && movement.pointing->movesButton && wouldBounce()) return;
     run.movements.pop_front();
     carryOut(movement);
-    run.result.typed += movement.endsCharacter;
+    // A typed key is let go at once: the guest would repeat it while this program is busy.
+    if (run.movements.empty() || !run.movements.front().endsCharacter) return;
+    m_timer.start(20);
+    carryOut(run.movements.front());
+    run.movements.pop_front();
+    ++run.result.typed;
 }
 
 // Linux guests take a button that moves again at once for one that bounces: of two clicks that come late, together,

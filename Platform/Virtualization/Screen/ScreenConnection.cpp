@@ -17,15 +17,14 @@ using namespace std::chrono_literals;
 namespace {
 
 using Message = std::unique_ptr<sd_bus_message, decltype(&sd_bus_message_unref)>;
+constexpr const char* consolePath = "/org/qemu/Display1/Console_0";
 
 // It is answered only where its number is wanted.
 void callConsole(sd_bus* qemu, const char* interface, const char* method,
                  const std::function<void(sd_bus_message*)>& fill, uint64_t* number = nullptr) {
     sd_bus_message* raw = nullptr;
     const QByteArray name = QByteArray("org.qemu.Display1.") + interface;
-    if (sd_bus_message_new_method_call(qemu, &raw, nullptr, "/org/qemu/Display1/Console_0", name.constData(), method) <
-        0)
-        return;
+    if (sd_bus_message_new_method_call(qemu, &raw, nullptr, consolePath, name.constData(), method) < 0) return;
     const Message message(raw, sd_bus_message_unref);
     fill(raw);
     sd_bus_send(qemu, raw, number);
@@ -224,6 +223,7 @@ void ScreenConnection::listenAnew(sd_bus* qemu, Bus& screen) {
 void ScreenConnection::run(int qemuSocket) {
     const Bus qemu = connectPeer(qemuSocket);
     Bus screen = listen(qemu.get());
+    askForLocks(qemu.get());
 
     // QEMU never waits for us: what a guest draws faster than we read would fill this computer's memory. The answer to
     // a ping stands in line behind all that, and so tells how late the pictures are.
@@ -289,6 +289,18 @@ void ScreenConnection::run(int qemuSocket) {
         eventfd_t count;
         if (ready[0].revents) ::eventfd_read(m_wake.get(), &count);
     }
+}
+
+// It tells them by itself only when they change.
+void ScreenConnection::askForLocks(sd_bus* qemu) {
+    const auto take = [](sd_bus_message* answer, void* self, sd_bus_error*) {
+        quint32 locks = 0;
+        if (sd_bus_message_read(answer, "v", "u", &locks) > 0)
+            static_cast<ScreenConnection*>(self)->m_locks = int(locks);
+        return 1; // it isn't a key's
+    };
+    sd_bus_call_method_async(qemu, nullptr, nullptr, consolePath, "org.freedesktop.DBus.Properties", "Get", take, this,
+                             "ss", "org.qemu.Display1.Keyboard", "Modifiers");
 }
 
 void ScreenConnection::hearProperties(sd_bus_message* news) {

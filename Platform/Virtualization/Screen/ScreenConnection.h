@@ -54,6 +54,7 @@ private:
     void run(int qemuSocket);
     Bus listen(sd_bus* qemu); // from the whole picture on
     void listenAnew(sd_bus* qemu, Bus& screen);
+    void askForLocks(sd_bus* qemu);
     void hear(sd_bus_message* news);
     void hearProperties(sd_bus_message* news);
     void paint(const QRect& part, const Pixels& pixels, QSize whole = {}); // a new picture if its size is another

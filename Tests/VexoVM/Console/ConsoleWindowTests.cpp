@@ -291,6 +291,7 @@ TEST_F(Consoles, handOnWhatAPersonDoesAsTheyMeantIt) {
     console.ui.autoResizeDisplay = false;
     Screen window([&console] { return VMConsoleWindowView(console); }, {1280, 820});
     ScreenPeer guest;
+    guest.locks = 2;
     console.bridge.show(
         std::make_unique<Platform::GuestDisplay>(Platform::ScreenConnection::open(guest.takeSocket(), false)));
     guest.tell("Scanout", "uuuuay", {16, 16, 64, 0x20020888}, QByteArray(16 * 64, '\0'));
@@ -312,6 +313,16 @@ TEST_F(Consoles, handOnWhatAPersonDoesAsTheyMeantIt) {
         QCoreApplication::sendEvent(console.bridge.view, &event);
     };
 
+    // The guest has just booted, with Num Lock otherwise than here.
+    ASSERT_TRUE(window.waitFor([&] {
+        guest.hear();
+        return !console.bridge.display()->locksOtherThan(false, false).isEmpty();
+    }));
+    key(KEY_A, QEvent::KeyPress, 0);
+    hears({u"Press 69"_s, u"Release 69"_s, u"Press 30"_s});
+    key(KEY_A, QEvent::KeyRelease, 0);
+    hears({u"Release 30"_s});
+
     // Caps Lock was switched off in another window. A held key's repeat looks like its end and a new beginning.
     key(KEY_CAPSLOCK, QEvent::KeyPress, 1);
     hears({u"Press 58"_s});
@@ -328,8 +339,15 @@ TEST_F(Consoles, handOnWhatAPersonDoesAsTheyMeantIt) {
     key(KEY_A, QEvent::KeyRelease, 5);
     hears({u"Release 30"_s});
 
-    // Two clicks while QEMU stands still: a guest would take buttons that move at once for bouncing ones.
+    // While the studio is busy, a guest would repeat what it types.
     GuestTyping& hand = console.bridge.hand();
+    hand.type(u"a"_s);
+    heard.clear();
+    for (const QDeadlineTimer end(20'000); heard.size() < 2 && !end.hasExpired(); QThread::msleep(5))
+        heard += guest.hear();
+    EXPECT_EQ(heard, (QStringList{u"Press 30"_s, u"Release 30"_s}));
+
+    // Two clicks while QEMU stands still: a guest would take buttons that move at once for bouncing ones.
     for (const QPoint place : {QPoint(1, 1), QPoint(9, 9)})
         for (const Qt::MouseButton button : {Qt::LeftButton, Qt::NoButton}) hand.point(place, button);
     pass(300);
