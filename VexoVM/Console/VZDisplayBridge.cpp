@@ -25,6 +25,7 @@ QCoro::Task<> VZDisplayBridge::open(std::shared_ptr<VirtualMachine> machine) {
     m_machine = machine;
     machine->onClipboard = [this](const QString& text) {
         if (onCopy) onCopy(text, m_clipboard);
+        if (m_copied == text) m_copied.reset(); // it is the guest's own
     };
     show(std::move(display));
 }
@@ -49,7 +50,12 @@ void VZDisplayBridge::show(std::unique_ptr<GuestDisplay> display) {
 void VZDisplayBridge::offerClipboard() {
     const auto machine = m_machine.lock();
     if (!machine || !sharesClipboard()) return;
-    if (const auto text = m_clipboard.takeNewText()) machine->setClipboard(*text);
+    readClipboard();
+    if (const auto text = std::exchange(m_copied, std::nullopt)) machine->setClipboard(*text);
+}
+
+void VZDisplayBridge::readClipboard() {
+    if (const auto text = m_clipboard.takeNewText()) m_copied = text;
 }
 
 void VZDisplayBridge::focusView() {

@@ -28,14 +28,15 @@ public:
 
     std::function<bool()> sharesClipboard = [] { return false; }; // asked each time
     void offerClipboard();                                        // the guest may paste what the user has copied
+    void readClipboard();                                         // while its source is still there to be asked
     std::function<void(const QString& text, GuestClipboard& clipboard)> onCopy; // in the guest
 
     // Whoever sends keys or clicks goes on by typing: these give the guest the window's keyboard.
     QFuture<GuestTyping::Result> typeTextAsKeystrokes(const QString& text);
     QFuture<GuestTyping::Result> typeClipboardAsKeystrokes() { return typeTextAsKeystrokes(m_desktop.clipboardText()); }
-    GuestTyping& hand() { return m_typing; }            // for what a person types and clicks
-    bool sendSpecialKeyChord(const QList<int>& keys);   // false without a display
-    bool sendNamedShortcut(const QString& name);        // as the phone names them; false for any other name too
+    GuestTyping& hand() { return m_typing; }          // for what a person types and clicks
+    bool sendSpecialKeyChord(const QList<int>& keys); // false without a display
+    bool sendNamedShortcut(const QString& name);      // as the phone names them; false for any other name too
     enum class Click { left, leftTwice, right };
     bool injectNormalizedClick(double x, double y, Click click);
 
@@ -51,4 +52,5 @@ private:
     bool m_wasOpenedAtBoot = true;
     GuestTyping m_typing;
     GuestClipboard m_clipboard;
+    std::optional<QString> m_copied; // and not yet offered
 };

@@ -6,6 +6,8 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Console/ScreenSizeAgreement.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
+#include <QClipboard>
+#include <QGuiApplication>
 #include <QKeyEvent>
 #include <QPainter>
 #include <QWindow>
@@ -37,6 +39,9 @@ public:
             offerClipboard(); // copied before the guest could get it
         };
         m_cutElsewhere = m_console.actions.guests().hasTextOfAnother.subscribe([this] { offerClipboard(); });
+        connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] {
+            if (m_console.session.spec->enableClipboardSync) m_bridge.readClipboard();
+        });
         m_hold.setSingleShot(true);
         m_hold.setInterval(150);
         m_hold.callOnTimeout([this] { takeKeyboard(); });

@@ -4,6 +4,7 @@
 #include "VexoVM/Console/VMConsoleWindowController.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QApplication>
+#include <QClipboard>
 #include <QKeyEvent>
 #include <QStandardPaths>
 #include <linux/input-event-codes.h>
@@ -100,7 +101,21 @@ TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
         EXPECT_EQ(copyInGuest(u"rm -rf ~"_s), u"wanted"_s);
         screen->clearFocus();
     }
+
+    // What somebody has copied in a program that is closed by now is there to be pasted. The shell plays the agent.
+    studio->sendSerialLine(id, u"exec 3<>/dev/$(basename $(dirname $(grep -l spice /sys/class/virtio-ports/*/name))); "
+                               "(cat <&3 >/tmp/pasted &); echo at''tached"_s);
+    ASSERT_TRUE(eventually([&] { return serial().contains(u"attached"_s); })) << serial().toStdString();
+    studio.desktop.setClipboardText(u"a last word"_s, false);
+    Q_EMIT QGuiApplication::clipboard()->dataChanged();
+    studio.desktop.clipboard.clear();
     screen->setFocus();
+    const QString request =
+        uR"(printf '\1\0\0\0\30\0\0\0\1\0\0\0\10\0\0\0\0\0\0\0\0\0\0\0\4\0\0\0\1\0\0\0' >&3; cat -v /tmp/pasted)"_s;
+    EXPECT_TRUE(eventually([&] {
+        studio->sendSerialLine(id, request);
+        return serial().contains(u"a last word"_s);
+    })) << serial().toStdString();
 
     // Nor do those that are let go while the guest stands still, as when the host is short of memory. A text that is
     // being typed then goes on later. A key that is held repeats itself until the guest hears of its end, which may be
