@@ -34,7 +34,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     }};
     QCoro::Task<> startMarkedMachines();
     QCoro::Task<> startWithItsDrive(QUuid id);
-    QSet<QUuid> bootLater; // once their image or drive is there, unless somebody wants them off
+    QSet<QUuid> bootLater; // once their drive is there, unless somebody wants them off
 
     // What the engines report.
     void machineReported(const QUuid& id, const VMRuntimeStatus& status);

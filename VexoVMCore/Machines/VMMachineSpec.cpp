@@ -51,9 +51,7 @@ void VMMachineSpec::forgetUsedPassword() {
 }
 
 void VMMachineSpec::giveUpPendingImage() {
-    if (!pendingSetup) return;
-    pendingSetup->diskImage = pendingSetup->downloadURL = QString();
-    if (pendingSetup->isOver()) pendingSetup.reset();
+    if (pendingSetup) pendingSetup->diskImage = pendingSetup->downloadURL = QString(); // it may still be meant to boot
 }
 
 void VMMachineSpec::afterReading() {

@@ -147,6 +147,50 @@ TEST_F(Setup, BootsNothingThatSomebodyHasWantedOffMeanwhile) {
     await(studio->forceStop(machines[0]));
 }
 
+TEST_F(Setup, BootsAsWasOrderedLastWhateverComesBetween) {
+    const Nginx server("limit_rate 50k;");
+    const auto comesUp = [&] {
+        const bool isUp = eventually([&] { return studio->status(studio.id()).state != VMRunState::stopped; });
+        await(studio->forceStop(studio.id()));
+        return isUp;
+    };
+    const auto createSlowly = [&](const QString& file) {
+        server.put(file, QByteArray(400 << 10, 0));
+        create({.startImmediately = true,
+                .importBootDiskPath = studio.folder.filePath(file),
+                .imageDownloadURL = server.url(file).toString()});
+        EXPECT_TRUE(eventually([&] {
+            const QList<VMDownloadJob> jobs = *studio->images().downloadJobs;
+            return !jobs.isEmpty() && jobs.first().sourceURL == server.url(file) && jobs.first().bytesWritten > 0;
+        }));
+    };
+
+    create({.importBootDiskPath = image, .imageDownloadURL = server.url("system.raw").toString()});
+    ASSERT_TRUE(fails());
+    server.put("system.raw", QByteArray(100 << 10, 0));
+    const Operation waits = studio->startMachine(studio.id());
+    studio->giveUpPromisedBoot(studio.id());
+    EXPECT_FALSE(studio.request(studio->startMachine(studio.id())));
+    EXPECT_TRUE(studio.status().contains("boots as soon as it is set up")) << qPrintable(studio.status());
+    EXPECT_TRUE(comesUp());
+
+    createSlowly("replaced.raw");
+    studio.desktop.choices = {{image}};
+    EXPECT_TRUE(studio.request(studio->pickISOForMachine(studio.id()))) << qPrintable(studio.error());
+    EXPECT_TRUE(comesUp()) << "with the disc that took the image's place";
+
+    createSlowly("interrupted.raw");
+    studio.studio.reset();
+    studio.studio = std::make_unique<VMStudioViewModel>(studio.store, studio.desktop);
+    const auto goesOn = [&] {
+        for (const VMDownloadJob& job : QList(*studio->images().downloadJobs))
+            if (job.sourceURL == server.url("interrupted.raw")) studio->images().downloader.resume(job.id);
+        return studio->settingUpVMIDs.contains(studio.id());
+    };
+    EXPECT_TRUE(eventually(goesOn));
+    EXPECT_TRUE(comesUp());
+}
+
 TEST_F(Setup, WaitsForTheDriveThatItsImageIsDownloadedTo) {
     const Nginx server;
     const QString drive = studio.folder.filePath("drive");
@@ -193,7 +237,7 @@ TEST_F(Setup, TakesAnotherImageInPlaceOfTheOneThatNeverCame) {
     ASSERT_TRUE(fails());
     studio.desktop.choices = {{"/images/installer.iso"}};
     EXPECT_TRUE(studio.request(studio->pickISOForMachine(studio.id())));
-    EXPECT_FALSE(studio.machine().pendingSetup) << "it is installed from the disc";
+    EXPECT_TRUE(isOver() && !studio->isUnfinished(studio.id())) << "it is installed from the disc";
 }
 
 // As other programs name their disks. Only a PC's BIOS runs the code in a boot sector.

@@ -77,14 +77,27 @@ Operation VMStudioImages::openURLInSuiteDownloadManager(QString url) {
     co_return {vexoText("Queued download in {0} CLI.", "İndirme {0} CLI ile kuyruğa alındı.", {name})};
 }
 
+// Machines whose setup ended with an earlier attempt at this download, or with the studio.
+void VMStudioImages::goOnSettingUp(const VMDownloadJob& job) {
+    for (const VMMachineSpec& machine : QList(*studio.machines)) {
+        const VMPendingSetup setup = machine.pendingSetup.value_or(VMPendingSetup());
+        const QString path = setup.diskImage.isEmpty() ? machine.isoInstallerPath.value_or(QString()) : setup.diskImage;
+        if (QUrl(setup.downloadURL) == job.sourceURL && QDir::cleanPath(path) == job.destinationPath &&
+            !studio.settingUpVMIDs.contains(machine.id))
+            Platform::spawn(studio.announced(studio.finishSetup(machine.id), machine.id));
+    }
+}
+
 void VMStudioImages::downloadReported(const VMDownloadJob& job) {
     QList<VMDownloadJob> jobs = *downloadJobs;
     const auto known = std::ranges::find(jobs, job.id, &VMDownloadJob::id);
+    const bool getsGoing = job.isInProgress() && (known == jobs.end() || !known->isInProgress());
     if (known == jobs.end())
         jobs.prepend(job);
     else
         *known = job;
     downloadJobs = jobs;
+    if (getsGoing) goOnSettingUp(job);
 
     const QString name = QFileInfo(job.destinationPath).fileName();
     if (job.isCompleted) {

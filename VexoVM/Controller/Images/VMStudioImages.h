@@ -57,6 +57,7 @@ public:
 
 private:
     void downloadReported(const VMDownloadJob& job);
+    void goOnSettingUp(const VMDownloadJob& job);
     QCoro::Task<> listCachedImages();
     QCoro::Task<> confirmEndOfPull(Asker by);
     QCoro::Task<QString> firstBootPassword(QString FirstBootPasswords::*ofGuests);

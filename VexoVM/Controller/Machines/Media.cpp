@@ -38,6 +38,7 @@ Operation VMStudioViewModel::ejectISO(QUuid id) {
     co_await guardMutationAllowed(id, guard);
     updateMachine(id, [](VMMachineSpec& machine) {
         machine.giveUpPendingImage();
+        if (machine.pendingSetup) machine.pendingSetup->boot = false; // there may be nothing to boot from
         machine.isoInstallerPath.reset();
     });
     co_return {};

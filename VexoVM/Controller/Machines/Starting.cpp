@@ -255,10 +255,7 @@ QCoro::Task<> VMStudioViewModel::Private::Start::setUp() {
     if (studio.settingUpVMIDs.contains(id))
         throw Declined(
             vexoText("'{0}' boots as soon as it is set up.", "'{0}' hazır olur olmaz başlatılacak.", {name}));
-    m.bootLater.insert(id);
-    const auto ended = m.atExit([this] { m.bootLater.remove(id); });
-    co_await m.completeSetup(id, options.by);
-    if (!m.bootLater.contains(id)) throw Declined();
+    if (!co_await m.completeSetup(id, options.by)) throw Declined(); // somebody has wanted it off since
 }
 
 Operation VMStudioViewModel::startAndShow(QUuid id, StartOptions options) {

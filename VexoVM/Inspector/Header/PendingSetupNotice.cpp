@@ -15,6 +15,9 @@ static QString whatIsMissing(const VMMachineSpec& machine) {
         missing << vexoText("its installer ({0})", "kurulum diski ({0})", {fileName(*machine.isoInstallerPath)});
     if (setup.seed) missing << vexoText("the login for its first boot", "ilk açılış için oturum bilgileri");
     const QString list = missing.join(vexoText(" and ", " ve "));
+    if (setup.boot)
+        return vexoText("Still missing: {0}. It boots once that is there.",
+                        "Eksik olan: {0}. Tamamlanınca başlatılacak.", {list});
     return vexoText("Still missing: {0}. It can't boot without them.", "Eksik olan: {0}. Bunlar olmadan başlatılamaz.",
                     {list});
 }
