@@ -91,6 +91,9 @@ static bool isBuiltForThisSystem() {
 class Application : public Platform::Guarded<QApplication> {
 public:
     using Guarded::Guarded;
+    // What still works in the background uses what is torn down once main() returns: the program would end with a crash.
+    // A drive that never answers isn't waited for.
+    ~Application() override { Platform::blockingPool().waitForDone(2000); }
     std::function<void()> onQuit;
 
 private:
