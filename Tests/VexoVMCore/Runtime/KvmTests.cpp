@@ -1,7 +1,7 @@
 #include "Platform/Virtualization/GuestHost.h"
 #include "Tests/Support/SshGuest.h"
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 using Platform::Acceleration;
 
@@ -66,4 +66,20 @@ TEST(KVM, RunsAMachineThatIsCopiedHibernatedResumedAndShutDown) {
 
     await(controller.requestGracefulShutdown(machine.id));
     EXPECT_TRUE(eventually([&] { return state == VMRunState::stopped; }, 400));
+
+    // Windows has clocks and timers that it needs no QEMU for, also after a hibernation. Its BIOS stands in for it.
+    const QTemporaryDir other;
+    VMMachineSpec windows = VMMachineSpec::forGuest(VMGuestOS::windows);
+    windows.architecture = VMArchitecture::x86_64QEMU;
+    windows.bootMode = VMBootMode::studioBIOS;
+    windows.memoryGB = 1;
+    windows.bundlePath = other.path();
+    Platform::Files::replace(windows.diskImagePath(), QByteArray(1 << 20, '\0'));
+    EXPECT_EQ(await(controller.start(windows, {})).acceleration, Acceleration::available);
+    await(controller.hibernate(windows.id));
+    QFile memory(windows.savedStatePath());
+    ASSERT_TRUE(memory.open(QFile::ReadOnly));
+    EXPECT_THAT(memory.read(1 << 19).toStdString(), testing::HasSubstr(",hv-stimer,"));
+    EXPECT_TRUE(await(controller.start(windows, {})).hasResumed);
+    await(controller.forceStop(windows.id));
 }
