@@ -11,7 +11,7 @@
 #include <csignal>
 #include <sys/prctl.h>
 
-// Starting and resuming machines, beside a QEMU that does no more than that.
+// Machines that start, resume and read their disk, beside a QEMU that does no more than that.
 namespace {
 
 using namespace Platform;
@@ -137,9 +137,29 @@ template<class Machine> void SaveAndResume(benchmark::State& state) {
     machine.stop();
 }
 
+// What a guest's programs do as they start. The host has all of it in its cache.
+template<class Machine> void SmallDiskReads(benchmark::State& state) {
+    Machine machine;
+    machine.start();
+    int round = 0;
+    const auto run = [&](const QString& line) {
+        machine.type(line + u"; echo rou''nd %1."_s.arg(++round));
+        const auto isDone = [&] { return machine.output().contains(u"round %1."_s.arg(round)); };
+        if (!eventually(isDone, 300)) state.SkipWithError("no guest");
+    };
+    run(u"echo 0 >/sys/block/vda/queue/read_ahead_kb"_s);
+    for (auto _ : state)
+        run(u"echo 3 >/proc/sys/vm/drop_caches; for i in 0 1 2 3; do dd if=/dev/vda of=/dev/null bs=4k count=4096 "
+            "skip=$((i * 4096)) & done; wait"_s);
+    state.SetItemsProcessed(state.iterations() * 4 * 4096);
+    machine.stop();
+}
+
 BENCHMARK(StartToFirstSerialByte<Ours>)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
 BENCHMARK(StartToFirstSerialByte<Bare>)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
 BENCHMARK(SaveAndResume<Ours>)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(3);
 BENCHMARK(SaveAndResume<Bare>)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(3);
+BENCHMARK(SmallDiskReads<Ours>)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
+BENCHMARK(SmallDiskReads<Bare>)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
 
 } // namespace
