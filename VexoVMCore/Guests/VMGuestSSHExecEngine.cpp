@@ -77,8 +77,12 @@ static QString explainedError(const VexoProcessResult& result, const SSHCommand:
                                "Misafir yalnızca tanıdığı anahtarları kabul ediyor, sizinki bunlardan biri değil. "
                                "'Cloud-Init ISO Üret & Bağla', bir sonraki açılışında ona sizinkini verir.");
     const QString command = SSHCommand::giveKey(login);
-    return said + vexoText("VexoVM logs in with your SSH key only. Give it to the guest: {0}",
-                           "VexoVM yalnızca SSH anahtarınızla oturum açar. Onu misafire verin: {0}", {command});
+    return said +
+           vexoText("VexoVM logs in with your SSH key only. Give it to the guest: {0} (if your account there "
+                    "has another name, enter that as 'SSH User' in 'Network & Shares' first)",
+                    "VexoVM yalnızca SSH anahtarınızla oturum açar. Onu misafire verin: {0} (oradaki hesabınızın "
+                    "adı başkaysa önce onu 'Ağ & Klasörler' içinde 'SSH User' olarak girin)",
+                    {command});
 }
 
 QCoro::Task<VMGuestExecResult> runCommand(Platform::GuestNetwork::Endpoint endpoint, VMMachineSpec machine,

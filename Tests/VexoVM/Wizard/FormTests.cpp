@@ -236,6 +236,30 @@ TEST_F(CreationForm, AnImageGoesByItsOwnSystemUnlessAPersonTypedOtherwise) {
               (QStringList{"mine", "ada", "Debian"}));
 }
 
+TEST_F(CreationForm, WhoBringsADiskIsOfferedTheirOwnLogin) {
+    const QByteArray user = qgetenv("USER");
+    qputenv("USER", "ada");
+    for (const auto& [image, login] : {std::pair("/images/oldserver.qcow2", "ada"),
+                                       {"/images/debian13.qcow2", "ada"},
+                                       {"/images/debian-13-generic-amd64.qcow2", "debian"},
+                                       {"/images/oldserver.qcow2", "ada"},
+                                       {"/images/kali-linux-2026.3-qemu-amd64.qcow2", "kali"},
+                                       {"/images/FreeBSD.qcow2", "freebsd"},
+                                       {"/images/ubuntu-24.04-live-server-amd64.iso", "ubuntu"}}) {
+        form.attachInstallerPath(image);
+        EXPECT_EQ(*form.sshUser, login) << image;
+    }
+    form.attachInstallerPath("/images/oldserver"); // whose content tells that it is a disk
+    form.importAsBootDisk = true;
+    form.imageStartsBy({.byBIOS = true});
+    EXPECT_EQ(*form.sshUser, "ada");
+    form.applyTemplate(*VMTemplateCatalog::find(u"debian-13-amd64"), true);
+    EXPECT_EQ(*form.sshUser, "ada");
+    form.detachInstaller();
+    EXPECT_EQ(*form.sshUser, "debian");
+    qputenv("USER", user);
+}
+
 TEST_F(CreationForm, AnImageThatTellsNoSystemGivesTheMachineItsName) {
     form.attachInstallerPath("/moved/Work Server.vmdk");
     EXPECT_EQ(form.effectiveName(), "Work Server");

@@ -31,7 +31,8 @@ void VMCreationFormState::applyTemplate(const VMTemplateItem& item, bool overwri
     diskIOProfile = VMDiskIOProfile::balanced;
     setRosetta(item.supportsRosetta && item.architecture == VMArchitecture::arm64Native &&
                m_host->rosettaLinuxAvailable);
-    sshUser = item.defaultSSHUser;
+    m_usualLogin = item.defaultSSHUser;
+    sshUser = offeredLogin();
     const QStringList ports = item.defaultPortPresetLabels.value_or(facts(item.guestOS).defaultPortPresetLabels);
     selectedPortPresets = QSet<QString>(ports.begin(), ports.end());
     selectedWorkloadTier = std::nullopt;
@@ -129,9 +130,22 @@ void VMCreationFormState::nameAfterImage() {
     selectedTemplateID = std::nullopt;
     distroLabel = system->name;
     if (!hasOwnName()) name = QString();
-    if (!holds(systems, &KnownSystem::usualLogin, *sshUser)) return;
-    sshUser = system->usualLogin;
-    m_given.sshUser = system->usualLogin;
+    m_usualLogin = system->usualLogin;
+    offerLogin();
+}
+
+// Who brings an installed Linux chose an account there, most likely of the same name as here. Kali's ready disks and
+// cloud images bring their own.
+QString VMCreationFormState::offeredLogin() const {
+    const bool bringsLogin = m_hints.needsSeed || (m_hints.system && m_hints.system->name == "Kali Linux");
+    const QString own = qEnvironmentVariable("USER");
+    const bool isOwn = *guestOS == VMGuestOS::linux && bootDiskImportPath() && !bringsLogin && !own.isEmpty();
+    return isOwn ? own : m_usualLogin;
+}
+
+void VMCreationFormState::offerLogin() {
+    const QString given = std::exchange(m_given.sshUser, offeredLogin());
+    if (*sshUser == given) sshUser = m_given.sshUser;
 }
 
 void VMCreationFormState::attachInstallerPath(const QString& path) { attach(path, ImageNameHints::of(path)); }
@@ -159,6 +173,7 @@ void VMCreationFormState::attach(const QString& path, const ImageNameHints& hint
     keepingTuning(follow);
     if (*guestOS == VMGuestOS::macOS) return;
     nameAfterImage();
+    offerLogin();
     if (hints.needsLegacyBIOS) {
         architecture = VMArchitecture::x86_64QEMU;
         bootMode = VMBootMode::legacyBIOS;
@@ -188,6 +203,7 @@ void VMCreationFormState::imageStartsBy(const BootLoaders& found) {
     VMMachineSpec machine = hardware();
     found.suit(machine);
     if (machine != hardware()) imageIsFor(machine.architecture, machine.bootMode);
+    offerLogin();
 }
 
 void VMCreationFormState::forgetNameOfImage() {
@@ -202,4 +218,5 @@ void VMCreationFormState::detachInstaller() {
     m_loaders = {};
     isoPath = QString();
     importAsBootDisk = false;
+    offerLogin();
 }

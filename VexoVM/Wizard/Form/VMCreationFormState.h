@@ -112,10 +112,13 @@ private:
     void nameAfterImage();
     void forgetNameOfImage();
     bool hasOwnName() const; // one that a person typed
+    QString offeredLogin() const;
+    void offerLogin(); // unless a person typed another
 
     const Field<Host>& m_host;
-    Tuning m_given = tuning(); // by the last template, and the sizes by a tier
-    QString m_nameOfImage;     // which the machine got, since it tells no system
-    ImageNameHints m_hints;    // of the attached image
-    BootLoaders m_loaders;     // and its own: they decide the firmware, whatever else is chosen
+    QString m_usualLogin = *sshUser; // of the system
+    Tuning m_given = tuning();       // by the last template, and the sizes by a tier
+    QString m_nameOfImage;           // which the machine got, since it tells no system
+    ImageNameHints m_hints;          // of the attached image
+    BootLoaders m_loaders;           // and its own: they decide the firmware, whatever else is chosen
 };
