@@ -73,11 +73,15 @@ QCoro::Task<> VMCreationWizard::lookInto(QString image) {
     const QString windows = co_await Platform::inBackground(windowsOnDisc, image);
     using DiskAndAPFSSnapshotEngine::ImageKind;
     const bool isDisk = co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::imageKind, image) == ImageKind::disk;
+    const QFileInfo file(image);
+    const bool isLocked = co_await Platform::inBackground([=] { return file.exists() && !file.isReadable(); });
     if (*form.isoPath != image) co_return;
     form.imageInstalls(windows);
     if (isDisk) form.importAsBootDisk = true;
     form.imageStartsBy(found);
-    m_search = {image, found == BootLoaders() ? BootLoaderSearch::inVain : BootLoaderSearch::over};
+    m_search = {image, isLocked                 ? BootLoaderSearch::refused
+                       : found == BootLoaders() ? BootLoaderSearch::inVain
+                                                : BootLoaderSearch::over};
     if (*m_isSubmitted) submitCreation();
 }
 
@@ -90,6 +94,9 @@ bool VMCreationWizard::startsNothing() const {
 }
 
 QString VMCreationWizard::whyNothingBoots() const {
+    if (searchIs(BootLoaderSearch::refused))
+        return vexoText("You aren't allowed to read this file: it belongs to another user.",
+                        "Bu dosyayı okuma izniniz yok: dosya başka bir kullanıcıya ait.");
     if (startsNothing())
         return vexoText("Nothing on this disc starts a computer: is the download complete?",
                         "Bu diskte bilgisayarı başlatan bir şey yok: indirme tamamlandı mı?");

@@ -50,7 +50,7 @@ private:
     QCoro::Task<> closeAfter(Operation creation);
 
     struct BootLoaderSearch {
-        enum State { over, running, inVain };
+        enum State { over, running, inVain, refused };
         QString image;
         State state = over;
         bool operator==(const BootLoaderSearch&) const = default;

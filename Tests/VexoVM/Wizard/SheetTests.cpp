@@ -272,6 +272,15 @@ TEST_F(CreationSheet, SaysOnEveryStepThatAFileStartsNothing) {
     EXPECT_TRUE(screen.shows(words));
 }
 
+TEST_F(CreationSheet, CallsNoDiskBrokenThatItMayNotRead) {
+    if (::geteuid() == 0) GTEST_SKIP() << "root may read everything";
+    const QString disk = studio.folder.filePath("server.raw");
+    Platform::Files::replace(disk, QByteArray(1 << 20, 'x'));
+    QFile::setPermissions(disk, {});
+    open({}, disk);
+    EXPECT_TRUE(screen.waitFor([&] { return screen.text().contains("You aren't allowed to read this file"); }));
+}
+
 TEST_F(CreationSheet, LeadsWhoOnlyHearsItFromPageToPage) {
     open();
     const auto focused = [&] { return screen.front().focusWidget()->accessibleName(); };
