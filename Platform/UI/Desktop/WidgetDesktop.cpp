@@ -115,10 +115,12 @@ private:
         if (behind) windowHandle()->setTransientParent(behind->windowHandle());
         show();
         if (behind) move(behind->frameGeometry().center() - rect().center());
-        if (m_alert->field)
-            findChild<QLineEdit*>()->setFocus();
-        else
+        if (auto* field = findChild<QLineEdit*>()) {
+            field->setFocus();
+            field->selectAll(); // a new name takes the place of the old one
+        } else {
             focusDefaultButton();
+        }
         raise();
         activateWindow();
     }
@@ -242,9 +244,17 @@ void makeRoomForColumns(QFileDialog* dialog) {
     keepWithinScreen(dialog, {480, 320});
 }
 
+// Qt marks each folder and file whose path is typed, and only unmarks what was on the way while it believes that the
+// field has the keyboard. On a busy computer it learns that late, and "/" would be chosen too.
+void chooseOnlyWhatIsTyped(QFileDialog* dialog) {
+    if (auto* list = dialog->findChild<QTreeView*>())
+        QObject::connect(dialog->findChild<QLineEdit*>(), &QLineEdit::textEdited, list, &QTreeView::clearSelection);
+}
+
 // Shows the panel and answers with what was chosen, or nothing.
 QFuture<QStringList> show(QFileDialog* dialog) {
     makeRoomForColumns(dialog);
+    chooseOnlyWhatIsTyped(dialog);
     const auto promise = std::make_shared<QPromise<QStringList>>();
     promise->start();
     dialog->setAttribute(Qt::WA_DeleteOnClose);

@@ -58,7 +58,6 @@ TEST(WidgetDesktop, QuestionsAreAnsweredByKeyboard) {
     auto* field = question.window->findChild<QLineEdit*>();
     ASSERT_TRUE(field);
     EXPECT_TRUE(field->hasFocus());
-    field->selectAll();
     question.type(field, QStringLiteral("new"));
     question.type(field, {}, Qt::Key_Return);
     ASSERT_TRUE(eventually([&] { return question.answer.has_value(); }));
@@ -239,6 +238,26 @@ TEST(WidgetDesktop, FilePanelsShowSizesAndDatesWhole) {
     EXPECT_LE(width, list->viewport()->width());
     panel->reject();
     EXPECT_TRUE(eventually([&] { return chosen.isReady(); }));
+}
+
+// As on a busy computer, where the panel learns late that it has the keyboard.
+TEST(WidgetDesktop, ATypedPathIsChosenWithoutTheFoldersOnItsWay) {
+    const QString file = QDir::homePath() + "/Documents/report.txt";
+    Files::makeFolder(QDir::homePath() + "/Documents");
+    Files::replace(file, "numbers");
+    UI::WidgetDesktop desktop;
+    auto chosen = desktop.chooseFiles({.files = true, .folders = true, .multiple = true});
+    const QPointer panel = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+    ASSERT_TRUE(panel);
+    auto* field = panel->findChild<QLineEdit*>();
+    QApplication::setActiveWindow(nullptr);
+    for (const QChar letter : file) {
+        QKeyEvent press(QEvent::KeyPress, 0, Qt::NoModifier, letter);
+        QCoreApplication::sendEvent(field, &press);
+    }
+    static_cast<QDialog*>(panel)->accept();
+    EXPECT_EQ(await(std::move(chosen)), QStringList{file});
+    delete panel; // with its suggestions, which would keep the keyboard
 }
 
 TEST(WidgetDesktop, APanelThatClosesBelowItsSuggestionsGivesTheKeyboardBack) {
