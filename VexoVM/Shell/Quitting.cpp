@@ -61,7 +61,7 @@ QCoro::Task<std::optional<bool>> Quitting::askWhetherToFinishWork() {
 QCoro::Task<> Quitting::workIsFinished(std::chrono::steady_clock::time_point since) {
     const auto isWaiting = [this] { return *m_phase == Phase::finishingWork; };
     m_phase = Phase::finishingWork;
-    m_studio.news.add({.kind = VMNews::problem, // the others fade
+    m_studio.news.add({.kind = VMNews::notice,
                        .text = vexoText("VexoVM quits once this is finished.", "Bu bitince VexoVM'den çıkılacak."),
                        .holds = isWaiting,
                        .action = VMNews::Action{vexoText("Cancel", "Vazgeç"), [this] { m_phase = Phase::running; }}});

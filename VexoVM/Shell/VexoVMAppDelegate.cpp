@@ -138,8 +138,9 @@ static QString isUnseen() {
 
 // After an update, people believe that they use the new version.
 void VexoVMAppDelegate::offerOtherBuild(const QString& program) {
-    m_viewModel.warn(
-        {.text = vexoText("VexoVM was updated, and this is still the version from before.",
+    m_viewModel.news.add(
+        {.kind = VMNews::notice,
+         .text = vexoText("VexoVM was updated, and this is still the version from before.",
                           "VexoVM güncellendi, ancak bu hâlâ önceki sürüm."),
          .action = VMNews::Action{vexoText("Hibernate & Restart", "Hazırda Beklet ve Yeniden Başlat"),
                                   [this, program] { Platform::spawn(m_quitting.begin(Asker::person, program)); }}});

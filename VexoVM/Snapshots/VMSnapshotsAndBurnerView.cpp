@@ -46,12 +46,12 @@ View newSnapshotCard(VMStudioViewModel& studio, const VMMachineSpec& machine) {
                 ? vexoText("A live snapshot hibernates the machine and holds its memory too.",
                            "Canlı snapshot makineyi hazırda bekletir ve belleğini de saklar.")
                 : vexoText("Shut the machine down to take a snapshot.", "Snapshot almak için makineyi kapatın.");
-        const View buttons =
-            Row(8, {VexoBusyButton(vexoText("Live RAM + Disk", "Canlı RAM + Disk"), "memorychip.fill", {}, withMemory)
-                        .disabled(!canSaveMemory || *form.isTaking),
-                    VexoBusyButton(vexoText("Take Snapshot", "Snapshot Al"), "camera.fill",
-                                   {.busy = *form.isTaking, .primary = true}, ofDisk)
-                        .disabled(!isAtRest)});
+        const View buttons = Row(8, {VexoBusyButton(vexoText("Live RAM + Disk", "Canlı RAM + Disk"), "memorychip.fill",
+                                                    {.primary = canSaveMemory}, withMemory)
+                                         .disabled(!canSaveMemory || *form.isTaking),
+                                     VexoBusyButton(vexoText("Take Snapshot", "Snapshot Al"), "camera.fill",
+                                                    {.busy = *form.isTaking, .primary = !canSaveMemory}, ofDisk)
+                                         .disabled(!isAtRest)});
         return VexoTitledCard({vexoText("New Snapshot", "Yeni Snapshot"), "camera.on.rectangle.fill"},
                               {Row(10, {VexoField(vexoText("Name", "Ad"), usual, form.name),
                                         VexoField(vexoText("Notes", "Notlar"),

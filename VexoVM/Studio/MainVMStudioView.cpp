@@ -147,9 +147,21 @@ static View allNews(VMStudioViewModel& viewModel) {
     return Scroll({.followsEnd = true}, lines).frame({.width = 720, .maxHeight = 520});
 }
 
-// The newest stand lowest, and older ones come back when those are gone.
+// Each keeps its place, from the bottom up: none moves under a hand when another comes or goes.
+static void giveRoom(QList<quint64>& places, const QList<VMNews>& latest) {
+    for (quint64& id : places)
+        if (std::ranges::find(latest, id, &VMNews::id) == latest.end()) id = 0;
+    for (const VMNews& news : latest) {
+        if (places.contains(news.id)) continue;
+        if (!places.contains(0)) places.append(0);
+        places[places.indexOf(0)] = news.id;
+    }
+    while (!places.isEmpty() && places.last() == 0) places.removeLast();
+}
+
+// Below the page, where they cover nothing. Older ones come back when the latest are gone.
 static View news(VMStudioViewModel& viewModel) {
-    return Component([&viewModel] {
+    return Component([&viewModel](QList<quint64>& places) {
         const QList<VMNews> latest = viewModel.news.latest();
         const qsizetype others = viewModel.news.all().size() - latest.size();
         const View count = Component([&viewModel, others](Published<bool>& isOpen) {
@@ -159,10 +171,15 @@ static View news(VMStudioViewModel& viewModel) {
                 .onPress([&isOpen] { isOpen = true; })
                 .popover(isOpen, [&viewModel] { return allNews(viewModel); });
         });
-        const auto line = [&](const VMNews& news) { return onCard(newsLine(viewModel, news, newsText(news))); };
-        return Column(6, {when(others > 0, [&] { return count; }), each(latest, &VMNews::id, line)})
-            .padding(16)
-            .fillBoth(Bottom);
+        giveRoom(places, latest);
+        if (places.isEmpty()) return View();
+        Views lines{when(others > 0, [&] { return count; })};
+        for (qsizetype i = places.size() - 1; i >= 0; --i) {
+            const auto news = std::ranges::find(latest, places[i], &VMNews::id);
+            const View line = news == latest.end() ? Text({}) : onCard(newsLine(viewModel, *news, newsText(*news)));
+            lines.push_back(line.frame({.minHeight = 38}).key(keyText(i) + u' ' + keyText(places[i])));
+        }
+        return Column(6, lines).padding(16, 8).fillWidth();
     });
 }
 
@@ -217,12 +234,13 @@ static View endingOverlay(VMStudioViewModel& viewModel) {
 
 View MainVMStudioView(VMStudioViewModel& viewModel) {
     return Component([&viewModel](Published<bool>& isDropTargeted, Drafts& drafts) {
-        const View main =
-            Column(0, {topBar(viewModel), Divider(borderSubtle),
-                       Row(0, {VMSidebarView(viewModel), Divider(borderSubtle), activeSection(viewModel).fillBoth()})});
         const bool isEnding = *viewModel.isEnding;
-        return Layers({VexoGroundBackground(VexoProductPalette::deepCobalt),
-                       main.disabled(isEnding).opacity(isEnding ? 0.35 : 1), news(viewModel),
+        const auto used = [isEnding](const View& part) { return part.disabled(isEnding).opacity(isEnding ? 0.35 : 1); };
+        const View main =
+            Column(0, {used(topBar(viewModel)), Divider(borderSubtle),
+                       Row(0, {used(VMSidebarView(viewModel)), Divider(borderSubtle),
+                               Column(0, {used(activeSection(viewModel).fillBoth()), news(viewModel)})})});
+        return Layers({VexoGroundBackground(VexoProductPalette::deepCobalt), main,
                        when(isEnding, [&] { return endingOverlay(viewModel); }),
                        when(isDropTargeted.get(), dropOverlay)})
             .onDrop([&viewModel](const QStringList& files) { take(viewModel, files.first()); },

@@ -21,7 +21,7 @@ TEST(Guards, AMachineAtRestMayBeChangedAndAnActiveOneNot) {
         if (buttons == 0) continue;
         EXPECT_EQ(studio.desktop.alerts[0].buttons.size(), buttons) << int(state);
         EXPECT_EQ(studio.desktop.alerts[0].message, "Stop 'web' to grow its disk");
-        EXPECT_EQ(studio.error(), "It must be off.");
+        EXPECT_EQ(studio.error(), "") << "told once";
     }
 }
 

@@ -107,7 +107,7 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     EXPECT_EQ(declined.text(), "") << "whoever forced it off knows";
     ASSERT_TRUE(run("echo still $point; point=later", "still first"));
     studio.request(studio->snapshots().restoreSnapshot(studio.machine().snapshots[0].id, id));
-    EXPECT_TRUE(studio.error().contains("stop the VM first before rolling back to 'first'"));
+    EXPECT_TRUE(studio.desktop.alerts.last().information.contains("stop the VM first before rolling back to 'first'"));
     studio.request(studio->togglePause(id));
     Platform::spawn(studio->announced(studio->forceStop(id)));
     EXPECT_EQ(state(), VMRunState::stopping);
@@ -250,7 +250,7 @@ TEST(Lifecycle, MachinesMultiplyAndGo) {
     studio.report(VMRunState::running);
     studio.request(studio->deleteMachine(studio.id()));
     EXPECT_EQ(studio->machines->size(), 3);
-    EXPECT_TRUE(studio.error().contains("stop the VM first before deleting"));
+    EXPECT_TRUE(studio.desktop.alerts.last().information.contains("stop the VM first before deleting"));
     studio.desktop.buttons = {"Shut Down VM"};
     studio.request(studio->deleteMachine(studio.id()));
     EXPECT_FALSE((studio.error() + studio.status()).contains("running")) << "for it is going to end";

@@ -214,10 +214,16 @@ TEST(Reports, WhatIsNoLongerTrueGoesByItself) {
 // Who has read a question for a while has read the refusal too, and sits there.
 TEST(Reports, ARefusalGoesWithTheNextClickHoweverLongItsQuestionWasRead) {
     TestStudio studio({"web"});
-    studio.report(VMRunState::running);
-    studio.desktop.whileAsking = [] { eventually([] { return false; }, 4); };
-    studio.request(studio->disks().compactPrimaryDisk(studio.id()));
-    EXPECT_NE(studio.error(), "");
+    const auto refuse = [](VMStudioWork& work) -> Operation {
+        const auto read = []() -> QCoro::Task<bool> {
+            co_await QCoro::sleepFor(std::chrono::seconds(4));
+            co_return true;
+        };
+        co_await work.attended(read());
+        throw Platform::Error("No.");
+    };
+    studio.request(refuse(studio->work()));
+    EXPECT_EQ(studio.error(), "No.");
     studio.request(studio->setTravelMode(true));
     EXPECT_EQ(studio.error(), "");
     studio.request(studio->setTravelMode(false));

@@ -341,7 +341,8 @@ TEST(Inspector, AColouredOutputShowsOnlyItsText) {
 TEST(Inspector, OptimizingWaitsForAMachineWithoutSavedMemory) {
     Inspector inspector({"web"}, [](auto& state) { state.machines[0].diskIOProfile = VMDiskIOProfile::safe; });
     inspector.studio.report(VMRunState::paused);
-    EXPECT_TRUE(inspector.answers("Auto-Optimize", "stop the VM first"));
+    inspector.screen.click("Auto-Optimize");
+    ASSERT_TRUE(inspector.screen.waitFor([&] { return !inspector.studio.desktop.alerts.isEmpty(); }));
     EXPECT_EQ(inspector.studio.desktop.alerts.last().message, "Stop 'web' Before Optimizing");
 
     Platform::Files::replace(inspector.machine().savedStatePath(), "memory");

@@ -203,11 +203,11 @@ TEST(Quitting, OnceWorkIsFinishedCanBeHurriedOrTakenBack) {
                                                    QUuid());
         application.desktop.buttons = {"Finish, Then Quit", "Quit Now"};
         application.quit();
-        ASSERT_EQ(application.error(), "VexoVM quits once this is finished.");
+        ASSERT_EQ(application.status(), "VexoVM quits once this is finished.");
         if (isHurried)
             application.quit();
         else
-            TestStudio::latest(application.model(), true).action->run();
+            TestStudio::latest(application.model(), false).action->run();
         work.reset();
         EXPECT_EQ(eventually([&] { return application.app->quitting().isOver(); }, isHurried ? 60 : 2), isHurried);
         EXPECT_EQ(application.error(), isHurried ? "Quit before this was finished: Exporting 'web'…" : "");
@@ -224,7 +224,7 @@ TEST(Quitting, OnceWorkIsFinishedAsksBeforehandWhatBecomesOfMachines) {
                                                    QUuid());
         application.desktop.buttons = {"Finish, Then Quit", "Shut Down & Quit", "Hibernate & Quit"};
         application.quit();
-        ASSERT_TRUE(eventually([&] { return application.error() == "VexoVM quits once this is finished."; }));
+        ASSERT_TRUE(eventually([&] { return application.status() == "VexoVM quits once this is finished."; }));
         EXPECT_EQ(application.desktop.alerts.size(), 2);
         if (startsMeanwhile) application.report(running, 1);
         work.reset();
@@ -358,7 +358,7 @@ TEST(Quitting, AnotherBuildTakesOverWithWhatMachinesRemember) {
         {"web"}, [](auto& state) { state.settings.appQuitBehavior = VMAppQuitBehavior::powerOffAndQuit; });
     application.report(running);
     await(application.app->openFromOtherStart({"--other-build=/new/VexoVM"}));
-    const VMNews news = TestStudio::latest(application.model(), true);
+    const VMNews news = TestStudio::latest(application.model(), false);
     ASSERT_TRUE(news.action) << qPrintable(news.text);
     news.action->run();
     EXPECT_TRUE(application.quits());

@@ -346,9 +346,24 @@ TEST(StudioWindow, AnErrorHidesNoSuccessAndEachIsClosedByItself) {
     EXPECT_TRUE(window.screen.shows("The disk is full"));
     EXPECT_TRUE(window.screen.shows("Saved"));
     window.screen.click("Close");
-    EXPECT_EQ(window.studio.status() + window.studio.error(), "The disk is full");
+    EXPECT_EQ(window.studio.status() + window.studio.error(), "Saved");
     window.screen.click("Close");
     EXPECT_EQ(window.studio.status() + window.studio.error(), "");
+}
+
+TEST(StudioWindow, NewsStayWhereTheyAreWhenOthersComeAndGo) {
+    StudioWindow window({"One"});
+    auto& screen = window.screen;
+    for (const QString text : {"First", "Second", "Third"}) window->warn(text);
+    screen.settle();
+    const auto top = [&](const QString& text) { return screen.find(text)->frameInWindow().top(); };
+    const double first = top("First"), third = top("Third");
+    window->news.closeIf([](const VMNews& news) { return news.text == "Second"; });
+    screen.settle();
+    EXPECT_EQ(std::pair(top("First"), top("Third")), std::pair(first, third));
+    window->tell("Fourth");
+    screen.settle();
+    EXPECT_EQ(std::pair(top("First"), top("Third")), std::pair(first, third));
 }
 
 TEST(StudioWindow, TakesTheFirstFileThatIsDropped) {

@@ -52,6 +52,7 @@ Operation VMStudioViewModel::createMachine(VMMachineSpec wanted, CreationOptions
         warn(unsaved.text());
         co_return {.created = machine.id};
     }
+    if (!setup.isOver()) co_return {.created = machine.id}; // what is still made for it tells that
     co_return {vexoText("Created '{0}' ({1} GB sparse disk).", "'{0}' oluşturuldu ({1} GB seyrek disk).",
                         {machine.name, machine.diskSizeGB}),
                machine.id};

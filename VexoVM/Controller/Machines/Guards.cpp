@@ -83,13 +83,14 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
     if (facts(state).isActive) {
         alert.message = guard.title;
         alert.information = detail;
-        alert.buttons = {{.title = vexoText("OK", "Tamam"), .cancels = true, .isDefault = true}};
-        if (studio.status(id).isLive()) alert.buttons.append({.title = vexoText("Shut Down VM", "VM'i Düzenli Kapat")});
+        const bool canShutDown = studio.status(id).isLive();
+        const QString leave = canShutDown ? vexoText("Cancel", "Vazgeç") : vexoText("OK", "Tamam");
+        alert.buttons = {{.title = leave, .cancels = true, .isDefault = true}};
+        if (canShutDown) alert.buttons.append({.title = vexoText("Shut Down VM", "VM'i Düzenli Kapat")});
         about.holds = [this, id] { return facts(studio.status(id).state).isActive; };
         const Platform::AlertAnswer answer = co_await studio.ask(alert, about);
-        if (answer.button != 1) throw Refused(detail, about);
-        co_await studio.gracefulShutdown(id);
-        throw Declined(); // that it runs would soon be untrue
+        if (answer.button == 1) co_await studio.gracefulShutdown(id);
+        throw Declined(); // the question has told why
     }
     if (!guard.blockHibernated || !hasSavedMemory()) co_return;
 

@@ -7,7 +7,7 @@
 
 // A line of what the studio tells a person. Whoever adds it keeps its number: nothing is found by its words.
 struct VMNews {
-    enum Kind { work, remark, success, problem };
+    enum Kind { work, remark, success, notice, problem }; // the last two stay until they are closed
     struct Action {
         QString title;
         std::function<void()> run;
@@ -28,7 +28,7 @@ struct VMNews {
 };
 
 // What a person is told, in one list. Remarks and successes fade once they were seen, work goes when it is over, and
-// problems stay until they are closed or no longer hold.
+// notices and problems stay until they are closed or no longer hold.
 class VMStudioNews {
 public:
     explicit VMStudioNews(std::function<bool()> isSeen);

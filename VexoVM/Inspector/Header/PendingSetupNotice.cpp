@@ -27,7 +27,7 @@ static View progressOf(const InspectedMachine& shown) {
     const auto& jobs = *shown.studio.images().downloadJobs;
     const auto job = std::ranges::find_if(
         jobs, [&](const VMDownloadJob& job) { return job.sourceURL.toString() == setup.downloadURL; });
-    if (setup.downloadURL.isEmpty() || job == jobs.end()) return Spinner().with(ControlSize::Small);
+    if (job == jobs.end()) return Spinner().with(ControlSize::Small);
     const auto showDownloads = [&studio = shown.studio] { studio.selectedSection = VMStudioSection::templates; };
     return Row(10, {ProgressBar(job->fractionCompleted()).width(120),
                     VexoButton(vexoText("Downloads", "İndirmeler"), "arrow.down.circle.fill", showDownloads)});
@@ -38,10 +38,8 @@ View pendingSetupNotice(const InspectedMachine& shown) {
     VMStudioViewModel& studio = shown.studio;
     const QUuid id = shown.machine.id;
     if (studio.settingUpVMIDs.contains(id)) {
-        const bool isDownloading = !shown.machine.pendingSetup->downloadURL.isEmpty();
-        const QString text =
-            isDownloading ? vexoText("Waiting for the download of its image.", "İmajının indirilmesi bekleniyor.")
-                          : vexoText("Its disk is being made ready.", "Diski hazırlanıyor.");
+        if (shown.machine.pendingSetup->downloadURL.isEmpty()) return {}; // the news tell how far its disk is
+        const QString text = vexoText("Waiting for the download of its image.", "İmajının indirilmesi bekleniyor.");
         const QString then =
             shown.machine.pendingSetup->boot ? vexoText(" It boots then.", " Sonra başlatılacak.") : "";
         return VexoNotice(text + then, VMVisualStyle::accent(),
