@@ -330,7 +330,12 @@ bool Root::eventFilter(QObject* object, QEvent* event) {
         m_clicked = nullptr;
         letGo(*m_top);
     }
-    return event->type() == QEvent::Paint && !m_rendering;
+    if (event->type() != QEvent::Paint || m_rendering) return false;
+    // At a scale like 125% a caret stands out of the room that Qt paints anew for it, and would leave a dot there.
+    auto* widget = static_cast<QWidget*>(object);
+    const bool hasCaret = widget->hasFocus() && widget->testAttribute(Qt::WA_InputMethodEnabled);
+    if (hasCaret && static_cast<QPaintEvent*>(event)->rect() != widget->rect()) widget->update();
+    return true;
 }
 
 void Root::render(QPainter& painter, QWidget& widget) {
