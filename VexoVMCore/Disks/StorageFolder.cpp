@@ -16,8 +16,8 @@ QString StorageFolder::mountPoint(const QString& folder, const QString& before, 
 }
 
 static bool isMounted(const QString& place) {
-    const QStorageInfo drive(place);
-    return drive.isValid() && drive.rootPath() == place; // newer Qt takes a place that isn't there for its own root
+    // Newer Qt takes a place that isn't there for its own root.
+    return OwnFiles::exists(place) && QStorageInfo(place).rootPath() == place;
 }
 
 bool StorageFolder::awaitsDrive(const QString& path, const VexoVMSettings& settings) {
