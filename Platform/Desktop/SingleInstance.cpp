@@ -11,6 +11,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 
 namespace Platform {
 
@@ -23,6 +24,22 @@ static bool isOurs(const QLocalSocket& socket) {
     socklen_t size = sizeof peer;
     return ::getsockopt(int(socket.socketDescriptor()), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 &&
            peer.uid == ::getuid();
+}
+
+static bool reach(QLocalSocket& socket, const QString& name) {
+    socket.setSocketOptions(QLocalSocket::AbstractNamespaceOption);
+    socket.connectToServer(name);
+    const bool isReached = !name.isEmpty() && socket.waitForConnected(1000) && isOurs(socket);
+    if (!isReached) socket.abort();
+    return isReached;
+}
+
+// A backup may be restored beside the first: then the lock's file is another one, or says who had it elsewhere.
+QString SingleInstance::usualSocket() const {
+    const QFileInfo folder(m_folder);
+    struct stat place {};
+    ::stat(QFile::encodeName(folder.path()).constData(), &place);
+    return QStringLiteral("single-instance-%1-%2-%3").arg(place.st_dev).arg(place.st_ino).arg(folder.fileName());
 }
 
 SingleInstance::OutOfReach::OutOfReach(const Holder& holder)
@@ -76,16 +93,18 @@ void SingleInstance::sign(const QString& socket) {
 std::optional<SingleInstance::Answer> SingleInstance::claim(const QStringList& message) {
     QElapsedTimer waiting;
     for (waiting.start();; QThread::msleep(50)) {
-        if (lock()) {
+        const bool isLocked = lock();
+        const Holder first = holder();
+        QLocalSocket socket;
+        const bool isReached = reach(socket, usualSocket()) || (!isLocked && reach(socket, first.socket));
+        if (isLocked && !isReached) {
             listen();
             return {};
         }
-        const Holder first = holder();
-        QLocalSocket socket;
-        socket.setSocketOptions(QLocalSocket::AbstractNamespaceOption);
-        socket.connectToServer(first.socket);
-        if (!first.socket.isEmpty() && socket.waitForConnected(1000) && isOurs(socket)) {
-            const bool isOtherBuild = !isThisProgram(first.process); // it may end by what it is asked
+        m_lock = {};
+        if (isReached) {
+            const bool isSigned = socket.serverName() == first.socket,
+                       isOtherBuild = isSigned && !isThisProgram(first.process); // it may end by what it is asked
             const QStringList remark(isOtherBuild, otherBuild + QCoreApplication::applicationFilePath());
             socket.write(Json::write(message + remark, {.pretty = false}) + '\n');
             if (socket.waitForReadyRead(30'000)) { // it has the message, and takes the time that this needs
@@ -99,14 +118,16 @@ std::optional<SingleInstance::Answer> SingleInstance::claim(const QStringList& m
             if (socket.state() == QLocalSocket::ConnectedState) throw OutOfReach(first);
         }
         // It may be starting, or ending: machines take their time. From elsewhere only the lock is seen.
-        const bool isEnding = first.process != 0 && first.socket.isEmpty();
+        const bool isEnding =
+            first.process != 0 && first.socket.isEmpty() && first.computer == QSysInfo::machineHostName();
         if (waiting.hasExpired(isEnding ? 120'000 : 10'000)) throw OutOfReach(first);
     }
 }
 
 void SingleInstance::listen() {
     m_server.setSocketOptions(QLocalServer::AbstractNamespaceOption);
-    if (!m_server.listen(QStringLiteral("single-instance-") + QUuid::createUuid().toString(QUuid::Id128)))
+    if (!m_server.listen(usualSocket()) && // another user may have taken that
+        !m_server.listen(QStringLiteral("single-instance-") + QUuid::createUuid().toString(QUuid::Id128)))
         throw Error(m_server.errorString());
     sign(m_server.serverName());
     const auto answer = [](QPointer<QLocalSocket> socket, QCoro::Task<QString> task) -> QCoro::Task<> {
@@ -147,6 +168,12 @@ void SingleInstance::listen() {
 }
 
 void SingleInstance::refuseOthers() {
+    Descriptor former = std::exchange(m_lock, {});
+    try {
+        if (!lock()) m_lock = std::move(former); // nobody has replaced the file
+    } catch (const Error&) {
+        m_lock = std::move(former);
+    }
     sign({});
     m_server.close();
 }

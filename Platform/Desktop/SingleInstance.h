@@ -56,6 +56,7 @@ public:
 private:
     bool lock();
     void listen();
+    QString usualSocket() const;
     void sign(const QString& socket);
     Holder holder() const;
 

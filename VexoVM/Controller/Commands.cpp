@@ -283,6 +283,7 @@ Operation VMStudioViewModel::openFile(QString path, Asker by, bool cameByLink) {
 }
 
 Operation VMStudioViewModel::Private::openIfKnown(QString path) {
+    if (const QString unlisted = co_await whatIsUnlisted(path); !unlisted.isEmpty()) throw Platform::Error(unlisted);
     if (co_await Platform::inBackground(kindOf, path) == OpenedFile::none) co_return {};
     co_return co_await studio.openFile(path);
 }

@@ -56,6 +56,7 @@ VMStudioViewModel::~VMStudioViewModel() {
     endTasks();
     store.onSaveFailed = nullptr;
     store.onDamagedFileKept = nullptr;
+    store.onRestored = nullptr;
     // They outlive what listens to them.
     for (VMEngine* engine : engines) {
         engine->onStatusChange = nullptr;
@@ -71,6 +72,12 @@ void VMStudioViewModel::Private::listenToStore() {
     studio.store.onDamagedFileKept = [this](const QString& path) {
         studio.warn(vexoText("The inventory that wasn't read is kept at {0}.",
                              "Okunmayan envanter şurada saklanıyor: {0}", {path}));
+    };
+    studio.store.onRestored = [this] {
+        studio.warn(vexoText("Another list of machines has taken the place of this one, as from a backup. Quit VexoVM "
+                             "and start it again to use it.",
+                             "Bu listenin yerini, yedekten gelmiş olabilecek başka bir makine listesi aldı. Onu "
+                             "kullanmak için VexoVM'i kapatıp yeniden başlatın."));
     };
     if (const auto& problem = studio.store.loadProblem()) {
         studio.logger.error("The inventory can't be read: " + *problem, "store");
@@ -119,5 +126,10 @@ QCoro::Task<> VMStudioViewModel::Private::sweepLeftovers() {
             Unrecorded::sweepUnfinished(root); // no inventory has ever named these
     };
     co_await Platform::inBackground(sweep);
+    if (!studio.store.loadProblem()) {
+        const QString unlisted = co_await whatIsUnlisted(studio.settings->vmStorageRootPath);
+        // Who has others may keep a copy there.
+        studio.machines->isEmpty() && !unlisted.isEmpty() ? studio.warn(unlisted) : studio.note(unlisted);
+    }
     studio.refreshDiskAndHibernationCache();
 }

@@ -92,6 +92,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     // Machines whose files are elsewhere than their records say.
     QCoro::Task<> findMovedMachines();
     QCoro::Task<> storageFolderChanged();
+    QCoro::Task<QString> whatIsUnlisted(QString folder); // machines without a record, in words; else empty
     QCoro::Task<> followBeforeStart(QUuid id, Asker by); // also to an outdated copy, if the person wants that
     QCoro::Task<std::optional<MovedBundles::Found>> findMoved(QUuid id);
     void follow(const VMMachineSpec& machine, const QString& bundlePath);

@@ -16,6 +16,9 @@ std::optional<Found> find(const VMMachineSpec& machine, const VMStore::Persisted
 // After a run or a rollback: its files are the latest, however long its guest has written nothing. Blocks.
 void wasUsed(const VMMachineSpec& machine);
 
+// Machines' folders in this one that no record names, or it is one of them: they came without their list. Blocks.
+QStringList unlisted(const QString& folder, const QList<VMMachineSpec>& machines);
+
 // The record's paths follow its folder, and whatever came along beside it.
 void follow(VMMachineSpec& machine, const QString& bundlePath);
 

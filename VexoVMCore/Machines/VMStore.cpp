@@ -62,8 +62,17 @@ static VMStore::PersistedState readInventory(const QByteArray& bytes, Json::Stor
 }
 
 static QFileInfoList movedAside(const QDir& folder) { // the latest first
-    return folder.entryInfoList({QStringLiteral("vm-inventory damaged *.json")}, QDir::Files,
-                                QDir::Name | QDir::Reversed);
+    return folder.entryInfoList(
+        {QStringLiteral("vm-inventory damaged *.json"), QStringLiteral("vm-inventory replaced *.json")}, QDir::Files,
+        QDir::Name | QDir::Reversed);
+}
+
+static QString nameAside(const QString& inventory, const QString& reason) {
+    const QString name = QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd HH-mm-ss")),
+                  kept = QStringLiteral("%1/vm-inventory %2 %3").arg(QFileInfo(inventory).path(), reason, name);
+    QString path = kept + QStringLiteral(".json");
+    for (int i = 2; OwnFiles::exists(path); ++i) path = QStringLiteral("%1 (%2).json").arg(kept).arg(i);
+    return path;
 }
 
 // An earlier version moves an inventory aside that has one value which it doesn't know, and begins anew. Whoever goes
@@ -107,6 +116,7 @@ static bool giveBack(const QString& inventory, VMStore::PersistedState& state) {
 VMStore::PersistedState VMStore::load() {
     const std::lock_guard lock(m_fileLock);
     m_known = Known();
+    m_ownPath = m_path;
     m_document = {};
     m_loadProblem.reset();
     try {
@@ -128,8 +138,8 @@ VMStore::PersistedState VMStore::load() {
 }
 
 bool VMStore::isFileUnread() const {
-    if (!m_known || !hasFile(m_path)) return false;
-    return !m_known->fileHash || qHash(OwnFiles::read(m_path)) != m_known->fileHash;
+    if (!m_known || !hasFile(m_ownPath)) return false;
+    return !m_known->fileHash || qHash(OwnFiles::read(m_ownPath)) != m_known->fileHash;
 }
 
 bool VMStore::keepsDamagedFile() const {
@@ -143,23 +153,44 @@ void VMStore::save(const PersistedState& state) {
     for (VMMachineSpec& machine : stored.machines) machine.forgetUsedPassword();
 
     const std::lock_guard lock(m_fileLock);
-    const bool isUnread = isFileUnread();
+    const bool isUnread = isFileUnread(), isDamaged = isUnread && !yieldToRestored();
     // Who only starts the program and quits leaves it to the next start.
-    if (isUnread && state == m_known->state) return;
+    if (isUnread && state == m_known->state && state.machines.isEmpty()) return;
     Files::makePrivateFolder(QFileInfo(m_path).path());
-    if (isUnread) keepDamagedFile();
+    if (isDamaged) keepDamagedFile();
     const QByteArray bytes = m_document.write(stored);
-    OwnFiles::replace(m_path, bytes, Files::privateFile);
+    OwnFiles::replace(m_ownPath, bytes, Files::privateFile);
     m_known = Known{state, qHash(bytes)};
 }
 
+bool VMStore::yieldToRestored() {
+    try {
+        Json::StoredDocument document;
+        readInventory(OwnFiles::read(m_ownPath), document);
+    } catch (const Json::Error&) {
+        return false;
+    }
+    m_ownPath = nameAside(m_path, QStringLiteral("replaced"));
+    report(&VMStore::onRestored);
+    return true;
+}
+
+void VMStore::lookForRestored() {
+    m_queue.async([this] {
+        try {
+            const auto isRestored = [this] {
+                const std::lock_guard lock(m_fileLock);
+                return isFileUnread() && yieldToRestored();
+            };
+            if (isRestored() && !m_known->state.machines.isEmpty()) save(m_known->state);
+        } catch (const Platform::Error&) { // the next save tells of it
+        }
+    });
+}
+
 void VMStore::keepDamagedFile() {
-    const QString folder = QFileInfo(m_path).path();
-    const QString name = QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd HH-mm-ss"));
-    QString kept = QStringLiteral("%1/vm-inventory damaged %2.json").arg(folder, name);
-    for (int i = 2; OwnFiles::exists(kept); ++i)
-        kept = QStringLiteral("%1/vm-inventory damaged %2 (%3).json").arg(folder, name).arg(i);
-    OwnFiles::File file(m_path);
+    const QString kept = nameAside(m_path, QStringLiteral("damaged"));
+    OwnFiles::File file(m_ownPath);
     if (!file.rename(kept)) throw Files::Error(file);
     report(&VMStore::onDamagedFileKept, kept);
 }
@@ -210,12 +241,6 @@ void VMStore::wasTried(bool isWritten) {
         if (!alive) return;
         isUnsaved = !isWritten;
         if (!isWritten) m_retryTimer.start(); // the disk may have room again by then, and at the latest on quitting
-    });
-}
-
-void VMStore::report(std::function<void(const QString&)> VMStore::*listener, const QString& text) {
-    onMainThread([this, alive = m_lifetime.token(), listener, text] {
-        if (alive && this->*listener) (this->*listener)(text);
     });
 }
 

@@ -35,8 +35,9 @@ public:
     static QString defaultDirectory();
 
     // Never fails: a file that can't be read counts as empty, and loadProblem() says what is wrong with it. The first
-    // save moves such a file aside instead of replacing it; while there is nothing to save, it stays where it is. The
-    // same goes for a file that turns up later: with its drive, or out of a backup.
+    // save moves such a file aside instead of replacing it; while there is nothing to save, it stays where it is. One
+    // that turns up later, with its drive or out of a backup, is the next launch's list: from then on this one is
+    // written beside it, and its machines join the others.
     PersistedState load();
     const std::optional<QString>& loadProblem() const { return m_loadProblem; }
     // What load() had to pass over in a file that could be read: single values and records, as a newer version may have
@@ -58,6 +59,8 @@ public:
 
     // Called on the main thread.
     std::function<void(const QString& path)> onDamagedFileKept; // where the inventory that wasn't read is now
+    std::function<void()> onRestored;                           // another list has taken this one's place
+    void lookForRestored();                                     // else it is noticed with the next change
     std::function<void(const QString& problem)> onSaveFailed;
     Platform::Published<bool> isUnsaved; // the last state couldn't be written, and is being tried again
 
@@ -72,13 +75,19 @@ public:
 
 private:
     bool isFileUnread() const;
+    bool yieldToRestored(); // false when the file can't be read
     void keepDamagedFile();
     bool writePending(); // false when it can't be written
     void wasTried(bool isWritten);
-    void report(std::function<void(const QString&)> VMStore::*listener, const QString& text);
+    template<class... Text> void report(std::function<void(const Text&...)> VMStore::*listener, const Text&... text) {
+        Platform::onMainThread([this, alive = m_lifetime.token(), listener, text...] {
+            if (alive && this->*listener) (this->*listener)(text...);
+        });
+    }
 
     const QString m_path;
-    std::mutex m_fileLock; // one save at a time, and none while loading
+    QString m_ownPath = m_path; // beside it, once that holds another list
+    std::mutex m_fileLock;      // one save at a time, and none while loading
     struct Known {
         PersistedState state;
         std::optional<size_t> fileHash; // none when no file held it

@@ -110,4 +110,25 @@ TEST_F(OneFolder, WhoIsAnsweredByAnotherBuildLearnsOfIt) {
     EXPECT_TRUE(start({})->isFromOtherBuild);
 }
 
+// A backup is restored beside the first, whose window was only closed. It brings the lock of another computer.
+TEST_F(OneFolder, ARestoredLockHidesTheFirstFromNobody) {
+    SingleInstance first(folder);
+    first.onOtherStart = [](QStringList, std::stop_token) -> QCoro::Task<QString> { co_return QString(); };
+    ASSERT_FALSE(first.claim({}));
+    const QString path = folder + QStringLiteral("/lock");
+    for (const bool isReplaced : {false, true}) // "cp -r" writes into the file, tar and rsync make a new one
+        for (const QByteArray socket : {"single-instance-0123", ""}) {
+            const QByteArray theirs = R"({"computer":"old-laptop","process":4711,"socket":")" + socket + "\"}";
+            if (isReplaced) ASSERT_TRUE(QFile::remove(path));
+            QFile file(path);
+            ASSERT_TRUE(file.open(QFile::WriteOnly | QFile::Truncate) && file.write(theirs) == theirs.size());
+            file.close();
+            const auto answer = start({});
+            EXPECT_TRUE(answer && !answer->isFromOtherBuild) << isReplaced << socket.constData();
+        }
+    first.refuseOthers();
+    const Platform::Descriptor later(::open(QFile::encodeName(path).constData(), O_RDWR | O_CLOEXEC));
+    EXPECT_NE(::flock(later.get(), LOCK_EX | LOCK_NB), 0) << "it is still ending";
+}
+
 } // namespace

@@ -376,4 +376,51 @@ TEST(Drives, BesideADamagedInventoryOnlyWhatNeverWasWholeIsSwept) {
     EXPECT_TRUE(QFileInfo::exists(unnamed));
 }
 
+// A new computer: ./run has started the studio there, and closing its window doesn't quit it.
+TEST(Drives, MachinesRestoredBesideARunningStudioAreThereAtItsNextLaunch) {
+    const QString root = VexoVMSettings::defaultStorageRoot(),
+                  former = QFileInfo(Platform::Files::home()).path() + "/former/VexoVMs";
+    for (const QString& before : {root, former}) {
+        SCOPED_TRACE(qPrintable(before));
+        TestStudio studio({"New"});
+        VMMachineSpec machine = VMMachineSpec::forGuest(VMGuestOS::linux);
+        machine.name = "Dev";
+        machine = VMManagerService::createMachine(machine, root, {.maxAllowedCPUCount = 1});
+        Unrecorded::forget({machine.bundlePath});
+        const QString there = machine.bundlePath;
+        machine.bundlePath = before + '/' + QFileInfo(there).fileName();
+        VMStore::PersistedState backup;
+        backup.settings.vmStorageRootPath = before;
+        backup.machines = {machine};
+        Platform::Files::replace(studio.folder.filePath("App/vm-inventory.json"), Json::write(backup));
+        studio->updateSettings([](VexoVMSettings& settings) { settings.autoSnapshotBeforeBoot = true; });
+        EXPECT_TRUE(await(studio.store.written()));
+        EXPECT_TRUE(eventually([&] { return studio.error().contains("start it again"); }));
+
+        studio.studio.reset();
+        studio.studio = std::make_unique<VMStudioViewModel>(studio.store, studio.desktop);
+        ASSERT_EQ(studio->machines->size(), 2);
+        EXPECT_EQ(studio.machine(1).name, "New");
+        EXPECT_TRUE(eventually([&] { return studio.machine().bundlePath == there; }));
+        EXPECT_EQ(studio->settings->vmStorageRootPath, root);
+        Platform::blockingPool().waitForDone();
+        QDir(root).removeRecursively();
+    }
+}
+
+// On a second computer, with the drive that holds the machines of the first.
+TEST(Drives, MachinesWhoseListStayedBehindAreNamedWhereSomebodyLooksForThem) {
+    const TestStudio first({"Dev"});
+    const QString bundle = first.machine().bundlePath, folder = QFileInfo(bundle).path();
+    const auto isNamed = [&](TestStudio& studio) {
+        return eventually([&] { return studio.error().contains(QFileInfo(bundle).fileName()); });
+    };
+    TestStudio dropped, chosen, launched({}, [&](auto&state) { state.settings.vmStorageRootPath = folder; });
+    dropped->openFiles({bundle});
+    EXPECT_TRUE(isNamed(dropped));
+    chosen->updateSettings([&](VexoVMSettings& settings) { settings.vmStorageRootPath = folder; });
+    EXPECT_TRUE(isNamed(chosen));
+    EXPECT_TRUE(isNamed(launched));
+}
+
 } // namespace

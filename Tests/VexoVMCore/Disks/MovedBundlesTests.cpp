@@ -158,4 +158,43 @@ TEST_F(Moved, AStorageFolderThatCantBeMadeGivesWayToTheUsualOne) {
     EXPECT_TRUE(QFileInfo::exists(made.diskImagePath()));
 }
 
+// Under another user name the rest of the home has come along too.
+TEST_F(Moved, WhatAMachineUsesElsewhereInTheHomeIsFoundThere) {
+    const QString home = Platform::Files::home(), formerHome = QFileInfo(formerRoot).path(),
+                  here = VexoVMSettings::defaultStorageRoot() + u'/' + name;
+    const QString own = home + QStringLiteral("/Projects"), disc = home + QStringLiteral("/Downloads/debian.iso");
+    Platform::Files::makeFolder(own);
+    Machine::write(disc, 0, "x");
+    VMMachineSpec before = machine.spec;
+    before.isoInstallerPath = formerHome + QStringLiteral("/Downloads/debian.iso");
+    before.sharedFolders = {{.hostPath = formerHome + QStringLiteral("/Projects")},
+                            {.hostPath = formerHome + QStringLiteral("/gone")}};
+    const auto followed = [&] {
+        VMMachineSpec spec = before;
+        MovedBundles::follow(spec, here);
+        return spec;
+    };
+    EXPECT_EQ(followed().isoInstallerPath, disc);
+    EXPECT_EQ(followed().sharedFolders[0].hostPath, own);
+    EXPECT_EQ(followed().sharedFolders[1].hostPath, before.sharedFolders[1].hostPath);
+
+    Platform::Files::makeFolder(formerHome);
+    EXPECT_EQ(followed().sharedFolders[0], before.sharedFolders[0]) << "it is a neighbour's";
+    EXPECT_TRUE(QDir().rmdir(formerHome));
+    before.bundlePath = QStringLiteral("/media/stick/VexoVMs/") + name;
+    before.sharedFolders[0].hostPath = QStringLiteral("/media/stick/Projects");
+    EXPECT_EQ(followed().sharedFolders[0], before.sharedFolders[0]) << "that drive may come back";
+    for (const QString& made : {own, QFileInfo(disc).path()}) QDir(made).removeRecursively();
+}
+
+TEST_F(Moved, MachinesWithoutARecordAreFound) {
+    const QString bundle = machine.root() + u'/' + name;
+    machine.spec.bundlePath = bundle;
+    Platform::Files::makeFolder(machine.root() + QStringLiteral("/empty.vexovm"));
+    for (const QString& chosen : {bundle, machine.root()}) {
+        EXPECT_EQ(MovedBundles::unlisted(chosen, {}), QStringList{bundle});
+        EXPECT_TRUE(MovedBundles::unlisted(chosen, {machine.spec}).isEmpty());
+    }
+}
+
 } // namespace

@@ -243,24 +243,32 @@ TEST_F(Store, ReportsAFailedSave) {
     EXPECT_EQ(store.load().machines.size(), 1);
 }
 
-TEST_F(Store, AnInventoryThatTurnsUpLaterIsNotWrittenOver) {
-    const QByteArray theirs = Json::write(someState(3));
+TEST_F(Store, AnInventoryThatTurnsUpLaterIsTheNextLaunchs) {
+    const auto theirs = someState(3);
     for (const bool hadOne : {false, true}) { // its drive was away, or a backup is put in its place
         QDir(folder).removeRecursively();
         if (hadOne) VMStore(folder).save(someState());
         VMStore store(folder);
-        QString kept;
-        store.onDamagedFileKept = [&](const QString& path) { kept = path; };
+        int told = 0;
+        store.onRestored = [&] { ++told; };
         const auto loaded = store.load();
-        write(theirs);
+        write(Json::write(theirs));
+        store.lookForRestored();
+        EXPECT_TRUE(eventually([&] { return told == 1; }));
         store.save(loaded); // as quitting does
-        EXPECT_EQ(read(file), theirs);
-
-        store.save(someState(2));
-        store.save(someState(2));
-        ASSERT_TRUE(eventually([&] { return !kept.isEmpty(); }));
-        EXPECT_EQ(read(kept), theirs);
+        auto own = someState(2);
+        own.machines[0].bundlePath = parent.filePath(u"own.vexovm"_s);
+        Platform::Files::makeFolder(own.machines[0].bundlePath);
+        Platform::Files::replace(own.machines[0].diskImagePath(), "disk");
+        for (int change = 0; change < 2; ++change) store.save(own);
         EXPECT_EQ(files().size(), 2);
+        QCoreApplication::processEvents();
+        EXPECT_EQ(told, 1);
+
+        const auto next = VMStore(folder).load();
+        ASSERT_EQ(next.machines.size(), 4);
+        EXPECT_EQ(next.machines.first(3), theirs.machines);
+        EXPECT_EQ(next.machines[3].id, own.machines[0].id) << "made here since";
     }
 }
 

@@ -46,6 +46,7 @@ QCoro::Task<> VMStudioViewModel::poll() {
     m->powerWasSampled(now.power);
     m->hostWasSampled(now.live.hostMemoryUsedBytes, now.live.storageFreeBytes);
     if (m->isADiskAway) refreshDiskAndHibernationCache();
+    store.lookForRestored();
     if (runningCount() > 0) {
         if (!m->isGuardingMemory) Platform::spawn(m->guardMemory());
         co_await m->refreshAddresses();

@@ -50,10 +50,27 @@ QCoro::Task<> VMStudioViewModel::Private::findMovedMachines() {
     studio.refreshDiskAndHibernationCache();
 }
 
+QCoro::Task<QString> VMStudioViewModel::Private::whatIsUnlisted(QString folder) {
+    const QStringList bundles =
+        co_await Platform::inBackground(MovedBundles::unlisted, QDir::cleanPath(folder), QList(*studio.machines));
+    if (bundles.isEmpty()) co_return QString();
+    QStringList names;
+    for (const QString& bundle : bundles.first(qMin(bundles.size(), 20))) names << QFileInfo(bundle).fileName();
+    if (names.size() < bundles.size()) names << "…";
+    co_return vexoText("These machines are in {0}, but not in your list: {1}. Their list is in {2} of the same user: "
+                       "quit VexoVM and copy that here too. Without it, drop a machine's disk.img on this window to "
+                       "make a new one of it.",
+                       "Şu makineler {0} içinde, ancak listenizde değil: {1}. Listeleri aynı kullanıcının {2} "
+                       "klasöründe: VexoVM'i kapatıp onu da buraya kopyalayın. Liste yoksa yeni bir makine yapmak için "
+                       "makinenin disk.img dosyasını bu pencereye bırakın.",
+                       {QFileInfo(bundles.first()).path(), names.join(", "), "~/.local/share/VexoVM"});
+}
+
 QCoro::Task<> VMStudioViewModel::Private::storageFolderChanged() {
     co_await findMovedMachines();
     co_await work.storageRoot(); // learns its drive while that is there
     const QString chosen = QDir::cleanPath(studio.settings->vmStorageRootPath);
+    if (const QString unlisted = co_await whatIsUnlisted(chosen); !unlisted.isEmpty()) studio.warn(unlisted);
     QList<VMMachineSpec> others = *studio.machines;
     others.removeIf([&](const VMMachineSpec& machine) { return folderOf(machine) == chosen; });
     if (others.isEmpty()) co_return;
