@@ -15,6 +15,12 @@ public:
     using VirtualMachineError::VirtualMachineError;
 };
 
+// It could on another computer, or with another QEMU.
+class MemorySuitsOthers : public MemoryDoesNotFit {
+public:
+    using MemoryDoesNotFit::MemoryDoesNotFit;
+};
+
 // This computer has less memory left than the guest holds. To make room, the kernel would end other programs.
 class HostLacksMemory : public VirtualMachineError {
 public:

@@ -155,6 +155,7 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path, bool
         if (!obstacle) return saved;
         if (obstacle->exhaustsHost) throw HostLacksMemory(obstacle->text);
         if (obstacle->mayPass) throw VirtualMachineError(obstacle->text);
+        if (obstacle->suitsOthers) throw MemorySuitsOthers(obstacle->text);
         throw MemoryDoesNotFit(obstacle->text);
     });
     MachineConfiguration configuration = co_await inBackground(&SavedState::asSaved, saved, m_configuration);
@@ -185,6 +186,8 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path, bool
         if (!losses.disks.isEmpty())
             throw VirtualMachineError(translated("These disks can't be reached: %1").arg(losses.disks.join(u", "_s)));
         if (m_stop.stop_requested() || process->wasKilled()) failure.rethrow();
+        if (QVersionNumber::fromString(saved.qemu) > QVersionNumber::fromString(m_description->qemu))
+            throw MemorySuitsOthers(failure.text());
         throw MemoryDoesNotFit(failure.text());
     }
     if (lacksKernel) co_await process->command(u"set-action"_s, {{"reboot", "shutdown"}});

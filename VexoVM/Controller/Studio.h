@@ -88,6 +88,8 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     int diskCacheRequests = 0;
     bool isADiskAway = false; // its drive may come back, with a saved memory on it
     QCoro::Task<> measureDisks();
+    Platform::PublishedMap<QUuid, QStringList> cutOffDisks; // of which something is missing
+    void tellOfCutOffDisks(const QList<VMMachineSpec>& measured, QHash<QUuid, QStringList> cutOff);
 
     // Machines whose files are elsewhere than their records say.
     QCoro::Task<> findMovedMachines();
@@ -115,5 +117,6 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
 };
 
 QString isNotRunning(const QString& name);
+QString diskIsCutOff(const QString& name, const QStringList& disks);
 std::optional<bool> hasMemoryOnDisk(const VMMachineSpec& machine); // nothing while its folder is away
 Platform::Alert forceOffQuestion(); // "Keep Waiting" or, second, "Force Off"; without its message

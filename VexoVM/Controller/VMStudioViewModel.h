@@ -237,6 +237,8 @@ public:
     QCoro::Task<> ensureStopped(QUuid id, MutationGuard guard);
     QCoro::Task<> confirmHostStorageBeforeBoot(QUuid id, Asker by);
     QCoro::Task<> confirmFirstStart(QUuid id, Asker by);
+    // Disks that a copy has cut off. On a yes the record says what is left, and the disk doesn't grow by itself.
+    QCoro::Task<> confirmCutOffDisks(QUuid id, Asker by, bool isBeforeStart = false);
     QCoro::Task<> authorizeLockedVMIfNeeded(QUuid id, QString question, Asker by = Asker::person,
                                             bool isBeforeStart = false);
     Operation toggleVMLock(QUuid id);

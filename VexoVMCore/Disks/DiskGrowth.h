@@ -1,4 +1,5 @@
 #pragma once
+#include "VexoVMCore/Disks/VMDiskWork.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Machines/VMGuestOS.h"
 
@@ -22,7 +23,7 @@ struct AutoExpandDiskQuestion {
 AutoExpandDiskDecision evaluateAutoExpand(const AutoExpandDiskQuestion& question);
 // The caller stores the target size in the machine's record when the disk was grown.
 AutoExpandDiskDecision autoExpandDiskIfNeeded(const VMMachineClaim& claim, const VMMachineSpec& machine,
-                                              qint64 hostFreeBytes);
+                                              qint64 hostFreeBytes, const VMDiskWork& work = {});
 
 // Commands for the guest's shell: let the root file system fill a grown disk, and report freed blocks to the host.
 QString renderGuestGrowPartitionCommand(VMGuestOS guestOS);

@@ -3,6 +3,7 @@
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/OwnFiles.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/SparseFile.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
@@ -34,6 +35,32 @@ void expandSparseRawDisk(const VMMachineClaim& claim, const QString& path, qint6
 
 qint64 logicalFileSizeBytes(const QString& path) { return SparseFile::size(path).logical; }
 qint64 actualAllocatedBytes(const QString& path) { return SparseFile::size(path).allocated; }
+
+qint64 sizeInGB(const QString& disk) {
+    constexpr qint64 gigabyte = qint64(1) << 30;
+    return (logicalFileSizeBytes(disk) + gigabyte - 1) / gigabyte;
+}
+
+QStringList fitToCutOffDisks(VMMachineSpec& machine) {
+    if (!Platform::driveAnswers(QFileInfo(machine.bundlePath).path())) return {};
+    QStringList cutOff;
+    const auto fit = [&](const QString& path, qint64& recordedGB) {
+        const qint64 leftGB = sizeInGB(path);
+        if (leftGB == 0 || leftGB >= recordedGB) return;
+        cutOff << vexoText("{0} ({1} of {2} GB)", "{0} ({2} GB'ın {1} GB'ı)",
+                           {QFileInfo(path).fileName(), leftGB, recordedGB});
+        recordedGB = leftGB;
+    };
+    if (machine.diskSizeGB > 4) fit(machine.diskImagePath(), machine.diskSizeGB); // the least that a record says
+    for (VMExtraDisk& disk : machine.extraDisks) {
+        try {
+            fit(machine.extraDiskPath(disk), disk.sizeGB);
+        } catch (const Platform::Files::Error&) {
+            // Its name leads out of the machine's folder: it isn't the machine's.
+        }
+    }
+    return cutOff;
+}
 
 static bool knowsHoles(const QString& folder) {
     try {

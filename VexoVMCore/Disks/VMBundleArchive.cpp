@@ -517,7 +517,7 @@ Imported read(const ByteSource& source, const QString& storageRoot, qint64 size)
     Imported imported = readManifest(bundle.path(manifestName), usual);
     VMMachineSpec& spec = imported.machine;
     const QString name = spec.name;
-    const bool mayResume = !spec.writesToNetworkDisks();
+    const bool mayResume = !spec.writesToNetworkDisks(), wasRoutedThroughTor = spec.autoRouteThroughTorOnBoot;
     spec = importedRecord(spec);
     if (name != usual.name) spec.name += QStringLiteral(" (Imported)");
     if (imported.isGuessed && spec.extraDisks.isEmpty()) {
@@ -536,6 +536,9 @@ Imported read(const ByteSource& source, const QString& storageRoot, qint64 size)
                                      {disk.name, disk.nbdURL.trimmed()});
         return true;
     });
+    if (wasRoutedThroughTor)
+        imported.remarks << vexoText("It goes online without Tor here, until you switch that on for it again.",
+                                     "Burada, siz yeniden açana kadar internete Tor olmadan çıkar.");
     const QString memory = bundle.path(QFileInfo(spec.savedStatePath()).fileName());
     using DiskAndAPFSSnapshotEngine::VMMemoryLoss;
     if (!mayResume && QFile::remove(memory)) imported.remarks << VMMemoryLoss{VMMemoryLoss::Kind::networkDisk}.text();

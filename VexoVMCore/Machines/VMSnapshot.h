@@ -17,7 +17,7 @@ struct VMSnapshot {
     QString diskCloneFilename;
     std::optional<QString> nvramCloneFilename, auxCloneFilename, savedStateCloneFilename;
     bool usedAPFSClone = false; // the disk shares its blocks with the original
-    qint64 logicalDiskBytes = 0;
+    qint64 logicalDiskBytes = 0, diskSizeGB = 0;
     std::optional<VMSnapshotOrigin> origin; // absent from older records
     // What its disk starts on, and its memory fits. Older records have it only with a memory.
     std::optional<QJsonObject> hardware;
@@ -39,6 +39,7 @@ struct VMSnapshot {
         f.field("savedStateCloneFilename", &VMSnapshot::savedStateCloneFilename);
         f.required("usedAPFSClone", &VMSnapshot::usedAPFSClone);
         f.required("logicalDiskBytes", &VMSnapshot::logicalDiskBytes);
+        f.field("diskSizeGB", &VMSnapshot::diskSizeGB);
         f.field("origin", &VMSnapshot::origin);
         f.field("hardware", &VMSnapshot::hardware);
         f.field("dataDisks", &VMSnapshot::dataDisks);

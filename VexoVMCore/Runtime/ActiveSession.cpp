@@ -112,9 +112,10 @@ QCoro::Task<> VMRuntimeController::ActiveSession::restore() {
     } catch (const Error& error) {
         mustGoOn();
         using enum VMMemoryNotRestored::Because;
-        const auto reason = dynamic_cast<const MemoryDoesNotFit*>(&error)  ? unfit
-                            : dynamic_cast<const HostLacksMemory*>(&error) ? hostLacksMemory
-                                                                           : passing;
+        const auto reason = dynamic_cast<const MemorySuitsOthers*>(&error)  ? unfitHere
+                            : dynamic_cast<const MemoryDoesNotFit*>(&error) ? unfit
+                            : dynamic_cast<const HostLacksMemory*>(&error)  ? hostLacksMemory
+                                                                            : passing;
         QString why = error.text();
         if (reason == passing) why += naming(m_outcome.missingDisks);
         if (reason == passing) why += u' ' + MachineNetwork::howToAllowBridges(m_outcome.allowBridges);

@@ -36,7 +36,7 @@ struct VMSharedFilesOpen : Platform::Error {
 // A guest can't go on from its saved memory. That is kept: whoever started it may try again where the reason may pass,
 // or give it up. Where only the host's memory is short, it can be resumed all the same.
 struct VMMemoryNotRestored : Platform::Error {
-    enum class Because { unfit, passing, hostLacksMemory };
+    enum class Because { unfit, unfitHere, passing, hostLacksMemory }; // another computer may suit it
     VMMemoryNotRestored(const QString& text, const QString& why, Because reason)
         : Error(text + u' ' + why)
         , why(why)

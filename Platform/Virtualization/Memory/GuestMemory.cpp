@@ -161,14 +161,14 @@ qint64 GuestMemory::allocated() const {
     return ::fstat(m_memory.get(), &info) == 0 ? info.st_blocks * 512 : m_size;
 }
 
-qint64 GuestMemory::withoutZeros() const {
+qint64 GuestMemory::withoutZeros(int file, qint64 size) {
     std::atomic<qint64> sum = 0;
-    forEach(chunks({m_memory.get(), 0}, m_size), {}, [&](qint64 start) {
+    forEach(chunks({file, 0}, size), {}, [&](qint64 start) {
         static thread_local const auto bytes = std::make_unique_for_overwrite<char[]>(chunkSize);
-        const qint64 size = qMin(chunkSize, m_size - start);
-        read({m_memory.get(), start}, size, bytes.get());
-        for (qint64 at = 0; at < size; at += blockSize)
-            if (std::memcmp(bytes.get() + at, zeros, size_t(qMin(blockSize, size - at))) != 0) sum += blockSize;
+        const qint64 part = qMin(chunkSize, size - start);
+        read({file, start}, part, bytes.get());
+        for (qint64 at = 0; at < part; at += blockSize)
+            if (std::memcmp(bytes.get() + at, zeros, size_t(qMin(blockSize, part - at))) != 0) sum += blockSize;
     });
     return sum;
 }

@@ -15,8 +15,9 @@ public:
 
     int descriptor() const { return m_memory.get(); }
     qint64 size() const { return m_size; }
-    qint64 allocated() const;    // of the host's memory; a file takes no more
-    qint64 withoutZeros() const; // what a file takes; reads all of the memory
+    qint64 allocated() const; // of the host's memory; a file takes no more
+    qint64 withoutZeros() const { return withoutZeros(m_memory.get(), m_size); } // what a file takes
+    static qint64 withoutZeros(int file, qint64 size);                           // reads all of it
 
     // Parts of a file that hold the memory, maybe as it was a moment ago.
     using Saved = std::set<qint64>;

@@ -76,6 +76,7 @@ struct SavedState {
         QString text;
         bool mayPass = false;      // trying again may help
         bool exhaustsHost = false; // it could go on, at the cost of other programs
+        bool suitsOthers = false;  // another computer could read it, or another QEMU
         QStringList changedDisks = {};
     };
     struct Machine {          // that the guest is to come back to
@@ -118,6 +119,7 @@ struct SavedState {
     };
 
 private:
+    qint64 withoutZeros() const;
     struct DiskTimes {
         qint64 memory = 0;         // when the saved memory itself was written, in seconds
         QList<qint64> disks;       // when they were, in seconds
@@ -129,6 +131,7 @@ private:
         }
     };
     std::optional<DiskTimes> m_times; // unless it was copied without its own
+    QString m_path;                   // that it was read from
 };
 
 } // namespace Platform

@@ -402,6 +402,7 @@ TEST(SavedMachine, goesOnOnlyWhereItsProcessorIs) {
         state.qemu = test.writer;
         state.processor = test.saved;
         const auto obstacle = state.obstacle(test.here, {});
+        EXPECT_EQ(obstacle && obstacle->suitsOthers, test.answer == never);
         EXPECT_EQ(obstacle ? obstacle->mayPass ? later : never : goesOn, test.answer)
             << qPrintable(test.hardware.last() + u' ' + test.writer + u" on "_s + test.here.qemu.toString());
     }
@@ -520,6 +521,39 @@ TEST(SavedMachine, asksBeforeItTakesMoreMemoryThanIsLeft) {
     EXPECT_FALSE(obstacle(state.size));
     ASSERT_TRUE(obstacle(qint64(8) << 30));
     EXPECT_TRUE(obstacle(qint64(8) << 30)->exhaustsHost);
+}
+
+// rsync, scp, tar and exFAT write holes as zeros. Loading leaves them out again.
+TEST(SavedMachine, needsNoMoreMemoryOnceItsFileHasLostItsHoles) {
+    const QTemporaryDir folder;
+    const QString memory = folder.filePath(u"memory"_s);
+    Files::replace(memory, "machine memory 1\n{\"hardware\":[],\"diskSizes\":[]}\n" + QByteArray(64 << 20, '\0'));
+    Descriptor file;
+    const SavedState saved = SavedState::read(memory, file);
+    const GuestHost host{.qemu = {7, 2}, .memoryLeft = 32 << 20};
+    ASSERT_GT(saved.size, *host.memoryLeft);
+    EXPECT_FALSE(saved.obstacle(host, {}));
+}
+
+// Copies keep less of a disk's time than it had: exFAT hundredths, a cloud folder milliseconds.
+TEST(SavedMachine, knowsItsDiskByWhatACopyKeepsOfItsTime) {
+    const QTemporaryDir folder;
+    const QString memory = folder.filePath(u"memory"_s), disk = folder.filePath(u"disk"_s);
+    Files::replace(memory, "machine memory 1\n{\"hardware\":[],\"diskSizes\":[]}\n");
+    Files::replace(disk, "disk");
+    const auto setTime = [&](long nanoseconds) {
+        const timespec time{1'766'999'999, nanoseconds}, both[] = {time, time};
+        ASSERT_EQ(::utimensat(AT_FDCWD, QFile::encodeName(disk).constData(), both, 0), 0);
+    };
+    setTime(123'456'789);
+    const MachineConfiguration machine{.disks = {{.source = disk}}};
+    SavedState::addDiskTimes(memory, machine);
+    for (const long rest : {0L, 120'000'000L, 123'000'000L, 123'456'789L}) {
+        setTime(rest);
+        Descriptor file;
+        const auto changed = SavedState::read(memory, file).changedDisks(SavedState::Machine::of(machine));
+        EXPECT_TRUE(changed.isEmpty()) << rest;
+    }
 }
 
 // A guest may have switched Secure Boot off since, and the host may have got KVM, or learnt to nest. The person may

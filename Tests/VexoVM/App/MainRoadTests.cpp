@@ -233,6 +233,7 @@ struct WithoutADisplay : testing::Test {
         machine.bundlePath = Files::home() + "/intel.vexovm";
         Files::makeFolder(machine.bundlePath);
         Files::replace(machine.diskImagePath(), QByteArray(1 << 20, 0));
+        machine.diskSizeGB = 1;
         state.machines = {machine};
         state.settings.autoSyncSSHConfig = false; // a start would wait for its name, and it has no system
         VMStore().save(state);

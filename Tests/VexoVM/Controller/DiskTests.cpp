@@ -4,6 +4,7 @@
 #include "Tests/Support/Command.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QProcess>
 
@@ -146,6 +147,48 @@ TEST(Disks, WorkOnAMachineThatIsStartedElsewhereMeanwhileCountsForNothing) {
     EXPECT_EQ(studio->machines->size(), 1);
     EXPECT_EQ(studio.machine().snapshots, before.snapshots);
     EXPECT_FALSE(QFileInfo::exists(archive));
+}
+
+// The stick was full, or somebody has pulled it. Grown again, a guest would mount it, with zeros in its files.
+TEST(Disks, OneThatWasCutOffOnItsWayIsToldOfAndUsedOnlyOnAPersonsWord) {
+    TestStudio studio({"web"});
+    const QUuid id = studio.id();
+    const QString disk = studio.machine().diskImagePath();
+    const qint64 sizeGB = studio.machine().diskSizeGB;
+    ASSERT_TRUE(studio.request(studio->snapshots().createSnapshot(id, "Before", "")));
+    const VMSnapshot snapshot = studio.machine().snapshots[0];
+    const auto measured = [&] {
+        studio->cachedPrimaryDiskBytes.setAll({});
+        studio->refreshDiskAndHibernationCache();
+        return eventually([&] { return studio->cachedPrimaryDiskBytes.contains(id); });
+    };
+    ASSERT_TRUE(QFile::resize(disk, 2'000'000'000) && measured());
+    EXPECT_TRUE(eventually([&] { return studio.error().contains("disk.img (2 of"); })) << qPrintable(studio.error());
+    EXPECT_EQ(studio.machine().diskSizeGB, sizeGB);
+
+    for (const Asker by : {Asker::launch, Asker::confirmedLink}) {
+        EXPECT_FALSE(studio.request(studio->startMachine(id, {.by = by})));
+        EXPECT_TRUE(studio.error().contains("disk.img (2 of")) << qPrintable(studio.error());
+    }
+    studio.desktop.buttons = {"Cancel"};
+    EXPECT_FALSE(studio.request(studio->disks().expandPrimaryDisk(id, 8)));
+    EXPECT_EQ(QFileInfo(disk).size(), 2'000'000'000);
+
+    ASSERT_TRUE(QFile::resize(disk, sizeGB << 30) && measured()); // copied once more
+    EXPECT_TRUE(eventually([&] { return studio.error().isEmpty(); })) << qPrintable(studio.error());
+
+    ASSERT_TRUE(QFile::resize(studio.machine().snapshotFilePath(snapshot.diskCloneFilename), 2'000'000'000));
+    studio.desktop.buttons = {"Cancel"};
+    EXPECT_FALSE(studio.request(studio->snapshots().restoreSnapshot(snapshot.id, id)));
+    EXPECT_EQ(QFileInfo(disk).size(), sizeGB << 30);
+    studio.desktop.buttons = {"Roll Back"};
+    ASSERT_TRUE(studio.request(studio->snapshots().restoreSnapshot(snapshot.id, id))) << qPrintable(studio.error());
+    EXPECT_EQ(studio.machine().diskSizeGB, sizeGB) << "what it lacks stays known";
+
+    studio.desktop.buttons = {"Use What Is Left"};
+    await(studio->confirmCutOffDisks(id, Asker::person));
+    EXPECT_EQ(std::pair(studio.machine().diskSizeGB, studio.machine().autoExpandDisk), std::pair(qint64(2), false));
+    await(studio->confirmCutOffDisks(id, Asker::launch)); // it is no question any more
 }
 
 } // namespace

@@ -412,6 +412,7 @@ TEST(Drives, MachinesRestoredBesideARunningStudioAreThereAtItsNextLaunch) {
 TEST(Drives, MachinesWhoseListStayedBehindAreNamedWhereSomebodyLooksForThem) {
     const TestStudio first({"Dev"});
     const QString bundle = first.machine().bundlePath, folder = QFileInfo(bundle).path();
+    Unrecorded::forget({bundle});
     const auto isNamed = [&](TestStudio& studio) {
         return eventually([&] { return studio.error().contains(QFileInfo(bundle).fileName()); });
     };

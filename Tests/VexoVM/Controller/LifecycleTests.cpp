@@ -54,6 +54,7 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     studio->updateMachine(id, [](VMMachineSpec& machine) {
         TinyGuest::arm64().install(machine);
         write(machine.diskImagePath(), "first");
+        machine.diskSizeGB = 1;
     });
     const auto state = [&] { return studio->status(id).state; };
     const auto says = [&](const QString& text) {
@@ -171,6 +172,16 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     const auto started = studio.request(studio->startMachine(id, {.by = Asker::confirmedLink}));
     EXPECT_TRUE(started && started->text.startsWith("'tiny' booted afresh, without its saved memory: "))
         << qPrintable(studio.error());
+
+    // One that only this computer can't read is worth more than a start.
+    studio.request(studio->forceStop(id));
+    write(studio.machine().savedStatePath(),
+          R"(machine memory 1
+{"hardware":["-machine","virt"],"diskSizes":[],"qemu":"99.0.0"}
+)");
+    EXPECT_FALSE(studio.request(studio->startMachine(id, {.by = Asker::confirmedLink})));
+    EXPECT_TRUE(studio.error().contains("`rm " + studio.machine().savedStatePath())) << qPrintable(studio.error());
+    EXPECT_TRUE(studio.machine().hasHibernatedState());
 }
 
 TEST(Lifecycle, WhoStartsOnAFullDriveAnswersForThatOnceThoughTheMemoryDoesNotComeBack) {

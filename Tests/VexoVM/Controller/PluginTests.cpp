@@ -446,6 +446,22 @@ TEST_F(Plugins, ALockedKeyringIsNoReasonForANewPassword) {
     EXPECT_EQ(studio.error(), "The desktop's keyring is locked, or doesn't answer.");
 }
 
+// Only an installation gives it to the guest, which has the one of before.
+TEST_F(Plugins, APasswordThatIsMadeAnewIsNotPassedOffAsTheGuests) {
+    TestStudio studio({"Box"});
+    VMStudioPlugins& plugins = studio->plugins();
+    ASSERT_TRUE(studio.request(plugins.installCatalogPlugin("redis")));
+    const VMPluginConfigField password = plugins.find("redis")->manifest.configFields.first();
+    const auto copied = [&] { return studio.request(plugins.copySecret("redis", password)).value_or(Outcome()).text; };
+    for (const bool stayedBehind : {false, true}) {
+        Keyring keyring;
+        keyring.start();
+        EXPECT_EQ(copied().contains("new"), stayedBehind) << qPrintable(studio.error());
+        if (!stayedBehind) ASSERT_TRUE(studio.request(plugins.attach("redis", studio.id())));
+        EXPECT_FALSE(copied().contains("new"));
+    }
+}
+
 TEST_F(Plugins, APhoneStartsAndStopsADaemonAndIsToldTheTruth) {
     TestStudio studio;
     const VMMobileBridgeHandlers phone = makeMobileBridgeHandlers(*studio.studio);

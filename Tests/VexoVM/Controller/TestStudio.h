@@ -6,6 +6,7 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
+#include "VexoVMCore/Disks/DiskImages.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Machines/VMStore.h"
 #include <gtest/gtest.h>
@@ -81,6 +82,8 @@ private:
                                                 {.maxAllowedCPUCount = 8, .maxAllowedMemoryBytes = 8ull << 30}));
         }
         if (edit) edit(state);
+        // Their disk may be a word: it wasn't cut off.
+        for (VMMachineSpec& machine : state.machines) DiskAndAPFSSnapshotEngine::fitToCutOffDisks(machine);
         store.save(state);
     }
 };

@@ -118,6 +118,19 @@ TEST(BundleArchive, KeepsAMemoryThatAnotherComputerCanRun) {
     }
 }
 
+// Its owner believes that it still goes through Tor.
+TEST(BundleArchive, TellsThatItsMachineGoesOnlineWithoutTor) {
+    for (const bool wasRouted : {false, true}) {
+        Machine machine;
+        machine.spec.autoRouteThroughTorOnBoot = wasRouted;
+        const QString archive = machine.folder.filePath(QStringLiteral("a.vexovm.tar.gz"));
+        Engine::exportBundleArchive(machine.claim(), machine.spec, archive);
+        const auto imported = Engine::importBundleArchive(archive, machine.root());
+        EXPECT_FALSE(imported.machine.autoRouteThroughTorOnBoot);
+        EXPECT_EQ(imported.remarks.filter(QStringLiteral("Tor")).size(), wasRouted);
+    }
+}
+
 // Its disks are others where its address is another computer's, and its memory knows them.
 TEST(BundleArchive, NetworkDisksComeAlongUnlessTheirHostServedThem) {
     Machine machine;

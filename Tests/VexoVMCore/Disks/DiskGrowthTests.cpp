@@ -1,6 +1,7 @@
 #include "Tests/VexoVMCore/Disks/Machine.h"
 #include "VexoVMCore/Disks/Compaction.h"
 #include "VexoVMCore/Disks/DiskGrowth.h"
+#include "VexoVMCore/Disks/DiskImages.h"
 #include <fcntl.h>
 
 namespace {
@@ -41,6 +42,19 @@ TEST(Growth, NeedsAFullDiskRoomOnTheHostAndConsent) {
     EXPECT_EQ(target([](Question& q) { q.allocatedBytes = 50 * GiB; }), 64);
     EXPECT_EQ(target([](Question& q) { q.maxAutoExpandDiskGB = 64; }), 64);
     EXPECT_EQ(target([](Question& q) { q.currentSizeGB = 2, q.allocatedBytes = 2 * GiB; }), 34);
+}
+
+// rsync, scp, tar and a stick with exFAT write holes as zeros.
+TEST(Growth, ACopyWithoutHolesIsNotFull) {
+    const Machine machine;
+    const QString disk = machine.spec.diskImagePath();
+    QFile file(disk);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    if (::fallocate(file.handle(), 0, 0, 4 * GiB) != 0) GTEST_SKIP() << "This disk takes 4 GB.";
+    ASSERT_GE(Engine::actualAllocatedBytes(disk), 4 * GiB);
+    const auto growth = Engine::autoExpandDiskIfNeeded(machine.claim(Use::running), machine.spec, 100 * GiB);
+    EXPECT_FALSE(growth.shouldExpand);
+    EXPECT_EQ(Engine::logicalFileSizeBytes(disk), 4 * GiB);
 }
 
 } // namespace

@@ -162,7 +162,7 @@ TEST(Records, NestedRecordsNeedTheirKeys) {
         "logicalDiskBytes":1})";
     const auto read = Json::read<VMSnapshot>(snapshot);
     EXPECT_FALSE(read.includesLiveRAMState());
-    EXPECT_EQ(Json::encode(read).toObject().size(), 8);
+    EXPECT_EQ(Json::encode(read).toObject().size(), 9);
     EXPECT_THROW(Json::read<VMSnapshot>(QByteArray(snapshot).replace("usedAPFSClone", "used")), Json::Error);
 
     const QByteArray rule = R"({"id":"6F9619FF-8B86-D011-B42D-00C04FC964FF","label":"l","hostPort":0,"guestPort":80,

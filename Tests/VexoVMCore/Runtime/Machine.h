@@ -14,6 +14,7 @@ struct Machine {
         spec.name = QStringLiteral("Tiny");
         spec.bundlePath = folder.path();
         (architecture == VMArchitecture::arm64Native ? TinyGuest::arm64() : TinyGuest::amd64()).install(spec);
+        spec.diskSizeGB = 1;
         QFile disk(spec.diskImagePath());
         EXPECT_TRUE(disk.open(QFile::WriteOnly) && disk.write("the disk's first words") && disk.resize(8 << 20));
     }

@@ -113,7 +113,7 @@ Operation VMStudioDisks::importAndConvertExternalDisk(QUuid id) {
         SavedMemory(machine).mustNotExist();
         VMManagerService::requireChangeableBundle(machine);
         DiskAndAPFSSnapshotEngine::convertExternalDiskToRaw(claim, source, machine.diskImagePath(), tool, work);
-        return importedDisk(machine, diskSizeInGB(machine.diskImagePath()));
+        return importedDisk(machine, DiskAndAPFSSnapshotEngine::sizeInGB(machine.diskImagePath()));
     };
     const auto disc = studio.requireMachine(id).isoInstallerPath;
     const auto converted = co_await studio.work().workOnFiles(

@@ -28,6 +28,8 @@ Operation VMStudioDisks::expandPrimaryDisk(QUuid id, qint64 addGB) {
          .detail = vexoText("'{0}' must be shut down before expanding its virtual disk by +{1} GB.",
                             "Sanal diski +{1} GB büyütmeden önce '{0}' kapatılmalıdır.", {name, added})});
 
+    co_await studio.confirmCutOffDisks(id, Asker::person);
+
     const auto expand = [increment](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork&) {
         SavedMemory(machine).mustNotExist();
         const qint64 sizeGB = machine.diskSizeGB + increment;

@@ -13,6 +13,7 @@ namespace {
 struct DiskFacts {
     QHash<QUuid, qint64> allocatedBytes, primaryBytes, diskSizeGB;
     QSet<QUuid> hibernated, secureBoot, missingInstaller, away;
+    QHash<QUuid, QStringList> cutOff;
 };
 
 DiskFacts measure(const QList<VMMachineSpec>& machines) {
@@ -25,7 +26,7 @@ DiskFacts measure(const QList<VMMachineSpec>& machines) {
         }
         qint64 bytes = DiskAndAPFSSnapshotEngine::actualAllocatedBytes(machine.diskImagePath());
         facts.primaryBytes[machine.id] = bytes;
-        facts.diskSizeGB[machine.id] = diskSizeInGB(machine.diskImagePath());
+        facts.diskSizeGB[machine.id] = DiskAndAPFSSnapshotEngine::sizeInGB(machine.diskImagePath());
         for (const auto& disk : machine.extraDisks) {
             try {
                 bytes += DiskAndAPFSSnapshotEngine::actualAllocatedBytes(machine.extraDiskPath(disk));
@@ -34,6 +35,9 @@ DiskFacts measure(const QList<VMMachineSpec>& machines) {
             }
         }
         facts.allocatedBytes[machine.id] = bytes;
+        VMMachineSpec left = machine;
+        if (const QStringList disks = DiskAndAPFSSnapshotEngine::fitToCutOffDisks(left); !disks.isEmpty())
+            facts.cutOff[machine.id] = disks;
         if (const auto hasMemory = hasMemoryOnDisk(machine); !hasMemory)
             facts.away += machine.id;
         else if (*hasMemory)
@@ -79,13 +83,30 @@ QCoro::Task<> VMStudioViewModel::Private::measureDisks() {
     // The studio may have been killed between growing a disk and storing that it did. A record whose size has changed
     // during the measurement knows better.
     for (const auto& machine : measured)
-        if (const qint64 sizeGB = facts.diskSizeGB.value(machine.id); sizeGB > 0 && sizeGB != machine.diskSizeGB)
+        if (const qint64 sizeGB = facts.diskSizeGB.value(machine.id);
+            sizeGB > 0 && sizeGB != machine.diskSizeGB && !facts.cutOff.contains(machine.id))
             studio.updateMachine(machine.id, [&](VMMachineSpec& record) {
                 if (record.diskSizeGB != machine.diskSizeGB) return;
                 record.pendingAutoGrowPartition |= sizeGB > record.diskSizeGB;
                 setDiskSize(record, sizeGB);
             });
     studio.secureBootEnabledVMIDs.setAll(facts.secureBoot);
+    tellOfCutOffDisks(measured, facts.cutOff);
+}
+
+void VMStudioViewModel::Private::tellOfCutOffDisks(const QList<VMMachineSpec>& measured,
+                                                   QHash<QUuid, QStringList> cutOff) {
+    const auto before = cutOffDisks.all();
+    for (const VMMachineSpec& machine : measured)
+        if (const auto now = studio.machine(machine.id);
+            !now || now->diskSizeGB != machine.diskSizeGB || now->extraDisks != machine.extraDisks)
+            cutOff.remove(machine.id); // its record has changed during the measurement
+    cutOffDisks.setAll(cutOff);
+    for (const VMMachineSpec& machine : measured)
+        if (const QUuid id = machine.id; cutOff.contains(id) && !before.contains(id))
+            studio.warn({.text = diskIsCutOff(machine.name, cutOff.value(id)), .machine = id, .holds = [this, id] {
+                             return cutOffDisks.contains(id);
+                         }});
 }
 
 void VMStudioViewModel::refreshConnectedUSBDevices() {

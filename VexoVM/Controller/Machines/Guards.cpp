@@ -8,6 +8,7 @@
 #include "VexoVM/Controller/Shared/Patience.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Disks/DiskImages.h"
 #include "VexoVMCore/Host/HostStorageHealth.h"
 #include "VexoVMCore/Host/HostVirtualizationProbe.h"
 
@@ -38,6 +39,36 @@ QCoro::Task<> VMStudioViewModel::confirmFirstStart(QUuid id, Asker by) {
         if (answer.button != 0) throw Declined();
     }
     updateMachine(id, [](VMMachineSpec& record) { record.cameByLink = false; });
+}
+
+QString diskIsCutOff(const QString& name, const QStringList& disks) {
+    return vexoText("A part of '{0}' is missing, as after a copy that was cut off: {1}. Copy it here again.",
+                    "'{0}' makinesinin bir bölümü eksik, kopyalama yarıda kalmış olabilir: {1}. Yeniden kopyalayın.",
+                    {name, disks.join(", ")});
+}
+
+// Grown to its former size, a guest would mount it, with zeros in its files.
+QCoro::Task<> VMStudioViewModel::confirmCutOffDisks(QUuid id, Asker by, bool isBeforeStart) {
+    const auto look = [machine = requireMachine(id)] {
+        VMMachineSpec left = machine;
+        const QStringList disks = DiskAndAPFSSnapshotEngine::fitToCutOffDisks(left);
+        return std::pair(disks, left);
+    };
+    const auto [disks, left] = co_await Platform::inBackground(look);
+    if (disks.isEmpty()) co_return;
+    const QString problem = diskIsCutOff(left.name, disks);
+    co_await confirmLoss(
+        vexoText("Go on with what is left of '{0}'?", "'{0}' makinesinden kalanla devam edilsin mi?", {left.name}),
+        problem + u' ' +
+            vexoText("Its guest may damage what could still be saved.",
+                     "Misafir sistem, hâlâ kurtarılabilecek olanlara zarar verebilir."),
+        vexoText("Use What Is Left", "Kalanı Kullan"),
+        {.machine = id, .by = by, .isBeforeStart = isBeforeStart, .refusal = problem});
+    updateMachine(id, [&left = left](VMMachineSpec& machine) {
+        machine.diskSizeGB = left.diskSizeGB;
+        machine.extraDisks = left.extraDisks;
+        machine.autoExpandDisk = false;
+    });
 }
 
 static VMStudioViewModel::SavedMemoryQuestion usualSavedMemoryQuestion(const QString& name, const QString& detail) {

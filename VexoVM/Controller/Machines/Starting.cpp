@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Changes.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/PromisedRoom.h"
+#include "VexoKit/Host/ShellQuoted.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Guests/SharedMounts.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
@@ -170,7 +171,8 @@ Operation VMStudioViewModel::Private::Start::fromRest() {
     co_await studio.authorizeLockedVMIfNeeded(
         id, vexoText("Boot locked VM '{0}'", "Kilitli '{0}' makinesi için: Başlat", {studio.requireMachine(id).name}),
         options.by, true);
-    co_await studio.confirmHostStorageBeforeBoot(id, options.by);
+    co_await studio.confirmHostStorageBeforeBoot(id, options.by); // which asks whether its drive answers
+    co_await studio.confirmCutOffDisks(id, options.by, true);
     // What was answered above isn't asked again when only the memory doesn't come back.
     for (QString lostMemory;;) {
         co_await studio.disks().renewForeignFirmware(id, options.givesUpMemory);
@@ -212,6 +214,9 @@ QCoro::Task<> VMStudioViewModel::Private::Start::askAbout(VMMemoryNotRestored ke
         co_return;
     }
     QuestionAbout about{.machine = id, .by = options.by, .isBeforeStart = true, .refusal = kept.text()};
+    if (options.by != Asker::person && kept.reason == unfitHere) // whoever has the other computer can go back to it
+        about.refusal += u'\n' + vexoText("`rm {0}` gives that memory up.", "`rm {0}` o bellekten vazgeçer.",
+                                          {shellQuoted(studio.requireMachine(id).savedStatePath())});
     if (options.by != Asker::person && kept.reason == unfit)
         about.refusal += u'\n' + vexoText("`VexoVM --yes vexovm://start/{0}` boots it afresh, without that memory.",
                                           "`VexoVM --yes vexovm://start/{0}` onu bu bellek olmadan baştan başlatır.",
@@ -271,12 +276,13 @@ QCoro::Task<> VMStudioViewModel::Private::Start::prepareDisk() {
         bool mayChange = false;
         Growth growth = {};
     };
-    const auto grow = [&logger = studio.logger](const VMMachineClaim& claim, const VMMachineSpec& machine, VMDiskWork) {
+    const auto grow = [&logger = studio.logger](const VMMachineClaim& claim, const VMMachineSpec& machine,
+                                                const VMDiskWork& work) {
         SavedMemory(machine).bringBack(); // after a crash, ahead of the launch's own look
         if (machine.hasHibernatedState()) return Disk();
         const qint64 free = Platform::PromisedRoom::left(machine.bundlePath).value_or(0);
         try {
-            return Disk{true, DiskAndAPFSSnapshotEngine::autoExpandDiskIfNeeded(claim, machine, free)};
+            return Disk{true, DiskAndAPFSSnapshotEngine::autoExpandDiskIfNeeded(claim, machine, free, work)};
         } catch (const std::exception& error) { // it starts with the disk that it has
             logger.warn(QStringLiteral("The disk of %1 doesn't grow: %2").arg(machine.name, Platform::errorText(error)),
                         "disk");

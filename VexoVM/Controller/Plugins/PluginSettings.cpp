@@ -143,23 +143,29 @@ Operation VMStudioPlugins::configure(QString id, VMPluginConfigField field, QStr
     co_return {vexoText("Saved in the keyring.", "Anahtarlığa kaydedildi.")};
 }
 
-QCoro::Task<QString> VMStudioPlugins::secretOf(QString id, VMPluginConfigField field) {
+QCoro::Task<VMStudioPlugins::Secret> VMStudioPlugins::secretOf(QString id, VMPluginConfigField field) {
     co_return co_await Platform::inBackground([service = pluginKeyringService(id), field] {
         static QMutex oneAtATime; // two that find none mustn't each make their own
         const QMutexLocker lock(&oneAtATime);
-        QString secret = VexoKeychainStore::read(service, field.key).value_or(QString());
-        if (secret.isEmpty() && field.isGenerated) {
-            secret = QString::fromLatin1(Platform::Security::randomBytes(16).toHex());
-            VexoKeychainStore::save(secret, service, field.key);
+        Secret secret{VexoKeychainStore::read(service, field.key).value_or(QString())};
+        if (secret.text.isEmpty() && field.isGenerated) {
+            secret = {QString::fromLatin1(Platform::Security::randomBytes(16).toHex()), true};
+            VexoKeychainStore::save(secret.text, service, field.key);
         }
         return secret;
     });
 }
 
 Operation VMStudioPlugins::copySecret(QString id, VMPluginConfigField field) {
-    const QString secret = co_await secretOf(require(id).manifest.id, field);
-    if (secret.isEmpty()) throw Declined(vexoText("None is saved yet.", "Henüz kaydedilmedi."));
-    studio.desktop.setClipboardText(secret, true);
+    const VMInstalledPlugin plugin = require(id);
+    const Secret secret = co_await secretOf(plugin.manifest.id, field);
+    if (secret.text.isEmpty()) throw Declined(vexoText("None is saved yet.", "Henüz kaydedilmedi."));
+    studio.desktop.setClipboardText(secret.text, true);
+    if (secret.isNew && !plugin.state.attachedVMIDs.isEmpty()) // the keyring of before may have stayed elsewhere
+        co_return {vexoText("Copied to the clipboard. It is a new one: run the plug-in's installation again to give it "
+                            "to the guest.",
+                            "Panoya kopyalandı. Bu yeni bir parola: misafire vermek için eklentinin kurulumunu yeniden "
+                            "çalıştırın.")};
     co_return {vexoText("Copied to the clipboard.", "Panoya kopyalandı.")};
 }
 

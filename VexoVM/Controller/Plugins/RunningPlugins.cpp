@@ -71,11 +71,11 @@ QCoro::Task<VMStudioPlugins::Filling> VMStudioPlugins::fillingFor(VMInstalledPlu
         const bool isSecret = field.kind == VMPluginConfigField::Kind::secret;
         if (!names.contains("config." + field.key)) {
             field.isGenerated = false; // only to mask it: a status may print what an earlier action was given
-            if (isSecret) filling.secrets << co_await secretOf(plugin.manifest.id, field);
+            if (isSecret) filling.secrets << (co_await secretOf(plugin.manifest.id, field)).text;
             continue;
         }
         QString value = plugin.state.configValues.value(field.key, field.defaultValue);
-        if (isSecret) value = co_await secretOf(plugin.manifest.id, field);
+        if (isSecret) value = (co_await secretOf(plugin.manifest.id, field)).text;
         if (value.isEmpty() && field.kind != VMPluginConfigField::Kind::text) {
             const QString label = field.label();
             throw Platform::Error(vexoText("Set '{0}' first.", "Önce '{0}' ayarını girin.", {label}));

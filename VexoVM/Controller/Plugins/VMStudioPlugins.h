@@ -69,7 +69,11 @@ private:
     void dropMachine(const VMInstalledPlugin& plugin, const QUuid& vmID);
     Operation renewForwards(VMInstalledPlugin plugin, QUuid vmID);
     void followManifests(); // reloads, follows the catalogue, and gives attached machines the ports that have changed
-    QCoro::Task<QString> secretOf(QString id, VMPluginConfigField field); // empty when there is none
+    struct Secret {
+        QString text; // empty when there is none
+        bool isNew = false;
+    };
+    QCoro::Task<Secret> secretOf(QString id, VMPluginConfigField field);
     QCoro::Task<> forgetSecrets(VMPluginManifest manifest);
 
     // RunningPlugins.cpp

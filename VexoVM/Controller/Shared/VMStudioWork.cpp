@@ -295,11 +295,6 @@ QString forwardsRemark(const QList<VMPortForwardRule>& imported) {
                     " Port yönlendirmeleri yalnızca bu bilgisayarda dinler.");
 }
 
-qint64 diskSizeInGB(const QString& disk) {
-    constexpr qint64 gigabyte = qint64(1) << 30;
-    return (DiskAndAPFSSnapshotEngine::logicalFileSizeBytes(disk) + gigabyte - 1) / gigabyte;
-}
-
 void setDiskSize(VMMachineSpec& machine, qint64 sizeGB) {
     machine.diskSizeGB = sizeGB;
     machine.maxAutoExpandDiskGB = qMax(machine.maxAutoExpandDiskGB, sizeGB);

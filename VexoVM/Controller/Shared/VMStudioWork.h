@@ -163,5 +163,4 @@ QString inventoryIsUnsaved(); // what the person is told, as in the next
 QString liesElsewhere(const QString& wanted, const QString& name, const QString& folder);
 Declined stillSettingUp(const QString& name);
 QString forwardsRemark(const QList<VMPortForwardRule>& imported); // what follows the news of an import; may be empty
-qint64 diskSizeInGB(const QString& disk);                         // 0 when there is none
 void setDiskSize(VMMachineSpec& machine, qint64 sizeGB);

@@ -1,10 +1,13 @@
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/NewFile.h"
 #include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Shared/MachineConditions.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Disks/AutomaticSnapshots.h"
+#include "VexoVMCore/Disks/DiskImages.h"
 #include "VexoVMCore/Disks/Snapshots.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
@@ -85,6 +88,22 @@ Operation VMStudioSnapshots::restoreSnapshot(QUuid snapshotID, QUuid id) {
                             "'{0}' şu an çalışıyor — '{1}' snapshot'ına dönmeden önce VM'i kapatın.", {name, point}),
          .blockHibernated = false});
 
+    const auto isCutOff = [machine, snapshot] {
+        Platform::mustAnswer(machine.bundlePath);
+        const qint64 leftGB =
+            DiskAndAPFSSnapshotEngine::sizeInGB(machine.snapshotFilePath(snapshot->diskCloneFilename));
+        return leftGB > 0 && leftGB < snapshot->diskSizeGB;
+    };
+    if (co_await Platform::inBackground(isCutOff))
+        co_await studio.confirmLoss(
+            vexoText("Roll back to what is left of '{0}'?", "'{0}' snapshot'ından kalana dönülsün mü?", {point}),
+            vexoText("A part of this snapshot is missing, as after a copy that was cut off. The disk of '{0}' is "
+                     "replaced with the rest.",
+                     "Bu snapshot'ın bir bölümü eksik, kopyalama yarıda kalmış olabilir. '{0}' diskinin yerine kalanı "
+                     "konur.",
+                     {name}),
+            vexoText("Roll Back", "Geri Dön"), {.machine = id, .holds = whileAtRest(studio, id)});
+
     struct Restored {
         bool isHibernated;
         std::optional<VMMemoryLoss> loss;
@@ -94,7 +113,7 @@ Operation VMStudioSnapshots::restoreSnapshot(QUuid snapshotID, QUuid id) {
                                              const VMDiskWork& work) {
         const auto loss = DiskAndAPFSSnapshotEngine::memoryLoss(snapshot, machine);
         const bool isHibernated = DiskAndAPFSSnapshotEngine::restoreSnapshot(claim, snapshot, machine, work);
-        return Restored{isHibernated, loss, diskSizeInGB(machine.diskImagePath())};
+        return Restored{isHibernated, loss, DiskAndAPFSSnapshotEngine::sizeInGB(machine.diskImagePath())};
     };
     const auto reading = studio.work().reading(DiskAndAPFSSnapshotEngine::snapshotFiles(*snapshot, machine));
     const auto restored = co_await studio.work().workOnFiles(
@@ -103,7 +122,7 @@ Operation VMStudioSnapshots::restoreSnapshot(QUuid snapshotID, QUuid id) {
     const auto [isHibernated, loss, diskSizeGB] = restored.result;
     studio.updateMachine(id, [&](VMMachineSpec& machine) {
         if (find(machine, snapshotID)) machine.activeSnapshotID = snapshotID;
-        setDiskSize(machine, diskSizeGB);
+        setDiskSize(machine, qMax(diskSizeGB, snapshot->diskSizeGB)); // which also tells of one that was cut off
         DiskAndAPFSSnapshotEngine::adoptHardware(machine, *snapshot, isHibernated);
     });
     studio.runStates.filesChanged(id, isHibernated);
