@@ -220,7 +220,7 @@ QCoro::Task<std::shared_ptr<ScreenConnection>> MachineProcess::screen() {
 QCoro::Task<> MachineProcess::releaseKeys() {
     if (!m_screen) co_return;
     m_screen->releaseKeys();
-    const QDeadlineTimer deadline(1000);
+    const QDeadlineTimer deadline(5000);
     while (m_screen->underway() > 0 && !m_screen->hasEnded() && !deadline.hasExpired()) co_await QCoro::sleepFor(5ms);
 }
 

@@ -686,11 +686,11 @@ TEST(SavedMachine, getsTheDisplayAndTheImagesThatItHad) {
         display->requestSize(window); // as a console window does
         ASSERT_TRUE(console.shows("Ready at"));
         ASSERT_TRUE(eventually([&] { return display->size() == window; }));
-        console.type("(read -n 1 a; echo he''ld; while read -n 1 -t 3 a; do :; done; echo sil''ence) </dev/tty1");
-        EXPECT_TRUE(eventually([&] {
-            display->key(KEY_A, true);
-            return console.text.contains("held");
-        }));
+        console.type("(echo list''ens; read -n 1 a; echo he''ld; while read -n 1 -t 3 a; do :; done; echo sil''ence) "
+                     "</dev/tty1");
+        EXPECT_TRUE(console.shows("listens"));
+        display->key(KEY_A, true);
+        EXPECT_TRUE(console.shows("held"));
         QFile::rename(folder.filePath(u"installer"_s), folder.filePath(u"moved"_s));
         ASSERT_EQ(failureOf(machine.saveState(state)).toStdString(), "");
         ASSERT_EQ(failureOf(machine.stop()), QString());
