@@ -75,8 +75,7 @@ View pageTitle(const VexoPageTitle& title) {
 } // namespace
 
 View VexoPage(const Views& cards, Scroller* scroller) {
-    return Scroll({.scroller = scroller},
-                  Column(14, Leading, cards).fillWidth(Leading).padding({16, 16, 16, roomForNews}));
+    return Scroll({.scroller = scroller}, Column(14, Leading, cards).fillWidth(Leading).padding(16));
 }
 
 View VexoPageHeading(const VexoPageTitle& title) {

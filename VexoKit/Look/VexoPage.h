@@ -1,9 +1,6 @@
 #pragma once
 #include "Platform/UI/Scroll.h"
 
-// Below the last card of what scrolls, so that it can be scrolled clear of the window's news.
-constexpr double roomForNews = 140;
-
 // A tab or a section: its cards under each other, scrolling. With `scroller` it can bring a new result into sight.
 UI::View VexoPage(const UI::Views& cards, UI::Scroller* scroller = nullptr);
 

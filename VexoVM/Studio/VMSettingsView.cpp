@@ -163,13 +163,11 @@ static View aiCard(VMStudioViewModel& viewModel) {
 }
 
 View VMSettingsView(VMStudioViewModel& viewModel) {
-    constexpr double margin = 16; // which the lower view has around itself already
     const View versions = VexoVersionAndLogsView({.appName = "VexoVM",
                                                   .version = VexoAppVersion::current(),
                                                   .logger = viewModel.logger,
                                                   .desktop = viewModel.desktop});
     const View cards =
         Column(14, Leading, {preferencesCard(viewModel), aiCard(viewModel), VMCommandLineCard(viewModel)});
-    return Scroll(Column(0, Leading, {cards.padding({margin, margin, margin, 0}), versions})
-                      .padding({.bottom = roomForNews - margin}));
+    return Scroll(Column(0, Leading, {cards.padding({16, 16, 16, 0}), versions})); // which has its own margin
 }
