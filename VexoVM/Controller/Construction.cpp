@@ -77,7 +77,7 @@ void VMStudioViewModel::Private::listenToStore() {
         studio.warn(vexoText("Another list of machines has taken the place of this one, as from a backup. Quit VexoVM "
                              "and start it again to use it.",
                              "Bu listenin yerini, yedekten gelmiş olabilecek başka bir makine listesi aldı. Onu "
-                             "kullanmak için VexoVM'i kapatıp yeniden başlatın."));
+                             "kullanmak için VexoVM'den çıkıp yeniden başlatın."));
     };
     if (const auto& problem = studio.store.loadProblem()) {
         studio.logger.error("The inventory can't be read: " + *problem, "store");

@@ -47,7 +47,7 @@ QStringList fitToCutOffDisks(VMMachineSpec& machine) {
     const auto fit = [&](const QString& path, qint64& recordedGB) {
         const qint64 leftGB = sizeInGB(path);
         if (leftGB == 0 || leftGB >= recordedGB) return;
-        cutOff << vexoText("{0} ({1} of {2} GB)", "{0} ({2} GB'ın {1} GB'ı)",
+        cutOff << vexoText("{0} ({1} of {2} GB left)", "{0} ({2} GB'ın {1} GB'ı kaldı)",
                            {QFileInfo(path).fileName(), leftGB, recordedGB});
         recordedGB = leftGB;
     };

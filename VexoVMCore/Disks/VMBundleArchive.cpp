@@ -537,7 +537,7 @@ Imported read(const ByteSource& source, const QString& storageRoot, qint64 size)
         return true;
     });
     if (wasRoutedThroughTor)
-        imported.remarks << vexoText("It goes online without Tor here, until you switch that on for it again.",
+        imported.remarks << vexoText("It goes online without Tor here, until you switch Tor on for it again.",
                                      "Burada, siz yeniden açana kadar internete Tor olmadan çıkar.");
     const QString memory = bundle.path(QFileInfo(spec.savedStatePath()).fileName());
     using DiskAndAPFSSnapshotEngine::VMMemoryLoss;

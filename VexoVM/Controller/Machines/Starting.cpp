@@ -215,7 +215,7 @@ QCoro::Task<> VMStudioViewModel::Private::Start::askAbout(VMMemoryNotRestored ke
     }
     QuestionAbout about{.machine = id, .by = options.by, .isBeforeStart = true, .refusal = kept.text()};
     if (options.by != Asker::person && kept.reason == unfitHere) // whoever has the other computer can go back to it
-        about.refusal += u'\n' + vexoText("`rm {0}` gives that memory up.", "`rm {0}` o bellekten vazgeçer.",
+        about.refusal += u'\n' + vexoText("`rm {0}` deletes that saved memory.", "`rm {0}` o belleği siler.",
                                           {shellQuoted(studio.requireMachine(id).savedStatePath())});
     if (options.by != Asker::person && kept.reason == unfit)
         about.refusal += u'\n' + vexoText("`VexoVM --yes vexovm://start/{0}` boots it afresh, without that memory.",

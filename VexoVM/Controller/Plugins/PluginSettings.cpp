@@ -162,8 +162,8 @@ Operation VMStudioPlugins::copySecret(QString id, VMPluginConfigField field) {
     if (secret.text.isEmpty()) throw Declined(vexoText("None is saved yet.", "Henüz kaydedilmedi."));
     studio.desktop.setClipboardText(secret.text, true);
     if (secret.isNew && !plugin.state.attachedVMIDs.isEmpty()) // the keyring of before may have stayed elsewhere
-        co_return {vexoText("Copied to the clipboard. It is a new one: run the plug-in's installation again to give it "
-                            "to the guest.",
+        co_return {vexoText("Copied to the clipboard. It is a new password: run the plug-in's installation again to "
+                            "give it to the guest.",
                             "Panoya kopyalandı. Bu yeni bir parola: misafire vermek için eklentinin kurulumunu yeniden "
                             "çalıştırın.")};
     co_return {vexoText("Copied to the clipboard.", "Panoya kopyalandı.")};
