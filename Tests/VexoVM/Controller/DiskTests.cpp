@@ -124,7 +124,9 @@ private:
 // On a drive in the network, for instance. Its work would be gone with the disk that is replaced, and a copy would hold
 // one half from before it and one from after.
 TEST(Disks, WorkOnAMachineThatIsStartedElsewhereMeanwhileCountsForNothing) {
-    TestStudio studio({"web"});
+    const QByteArray content(4 << 20, 'd');
+    TestStudio studio(
+        {"web"}, [&](VMStore::PersistedState& state) { Files::replace(state.machines[0].diskImagePath(), content); });
     const QUuid id = studio.id();
     const QString disk = studio.machine().diskImagePath(), archive = studio.folder.filePath("web.tar.gz");
     ASSERT_TRUE(studio.request(studio->snapshots().createSnapshot(id, "Before", {})));
@@ -137,7 +139,7 @@ TEST(Disks, WorkOnAMachineThatIsStartedElsewhereMeanwhileCountsForNothing) {
     };
     for (const auto& operation : operations) {
         studio.desktop.targets = {archive};
-        Files::replace(disk, QByteArray(4 << 20, 'd'));
+        Files::replace(disk, content);
         const GuestElsewhere guest(*studio.studio, disk);
         EXPECT_FALSE(studio.request(operation()));
         EXPECT_EQ(studio.error(), "Another program uses this disk: " + disk);

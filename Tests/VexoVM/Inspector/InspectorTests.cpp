@@ -412,11 +412,12 @@ TEST(Inspector, AVaultNeedsOnePasswordTwice) {
 }
 
 TEST(Inspector, AnImportedDiskReplacesTheOldOneAfterAQuestionAndBringsItsSize) {
-    Inspector inspector({"web"});
+    Inspector inspector({"web"}, [](VMStore::PersistedState& state) {
+        Platform::Files::replace(state.machines[0].diskImagePath(), "what the guest wrote");
+    });
     inspector.open(storageAndDisks);
     const QString image = inspector.studio.folder.filePath("legacy.vmdk"), disk = inspector.machine().diskImagePath();
     ASSERT_TRUE(runCommand("qemu-img", {"create", "-f", "vmdk", image, "300G"}).ok);
-    Platform::Files::replace(disk, "what the guest wrote");
     Platform::Files::replace(inspector.machine().savedStatePath(), "memory");
     ScriptedDesktop& desktop = inspector.studio.desktop;
     desktop.choices = {{image}, {image}};

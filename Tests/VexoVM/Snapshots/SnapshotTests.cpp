@@ -16,9 +16,9 @@ using namespace std::chrono_literals;
 namespace Files = Platform::Files;
 
 TEST(SnapshotSection, GoesBackAndDeletesOnlyAfterAskingAndBranches) {
-    TestStudio studio({"web"});
+    TestStudio studio(
+        {"web"}, [](VMStore::PersistedState& state) { Files::replace(state.machines[0].diskImagePath(), "before"); });
     const QString disk = studio.machine().diskImagePath();
-    Files::replace(disk, "before");
     Screen screen(VMSnapshotsAndBurnerView(*studio.studio), {900, 900});
     const auto says = [&](const QString& start) {
         return screen.waitFor([&] { return studio.status().startsWith(start); });
