@@ -5,7 +5,6 @@
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
-#include <QCoroTimer>
 
 TorRouting VMStudioTor::routing(const QUuid& id) const {
     using enum TorRouting::State;
@@ -143,8 +142,8 @@ QCoro::Task<VMGuestExecResult> VMStudioTor::runEnableCommand(QUuid id, TorGuestC
 
 // One command at a time in a guest, so that what was asked for last is what holds.
 QCoro::Task<VMGuestExecResult> VMStudioTor::runInTurn(QUuid id, QString command, std::stop_token token) {
-    while (m_commandedVMIDs.contains(id) && !token.stop_requested())
-        co_await QCoro::sleepFor(std::chrono::milliseconds(200));
+    co_await Platform::until(*this, Platform::withoutLimit,
+                             [&] { return token.stop_requested() || !m_commandedVMIDs.contains(id); });
     if (token.stop_requested()) throw Declined();
     m_commandedVMIDs.insert(id);
     const auto ended = atExit([this, id] { m_commandedVMIDs.remove(id); });
@@ -152,10 +151,9 @@ QCoro::Task<VMGuestExecResult> VMStudioTor::runInTurn(QUuid id, QString command,
 }
 
 QCoro::Task<bool> VMStudioTor::gatewayConnects(std::stop_token token) {
-    const QDeadlineTimer deadline(bootPatience);
-    while (torGatewayStatus->isRunning && !torGatewayStatus->isBootstrapped && !deadline.hasExpired() &&
-           !token.stop_requested())
-        co_await QCoro::sleepFor(std::chrono::milliseconds(200));
+    co_await Platform::until(*this, bootPatience, [&] {
+        return token.stop_requested() || !torGatewayStatus->isRunning || torGatewayStatus->isBootstrapped;
+    });
     co_return torGatewayStatus->isBootstrapped;
 }
 
