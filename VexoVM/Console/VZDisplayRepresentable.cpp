@@ -248,7 +248,7 @@ private:
             return;
         }
         if (handMoved()) takeKeyboard(); // at once: the next key may make it a shortcut
-        if (pressed && code == KEY_G && isHeld(KEY_LEFTCTRL, KEY_RIGHTCTRL) && isHeld(KEY_LEFTALT, KEY_RIGHTALT))
+        if (pressed && isG(*event) && isHeld(KEY_LEFTCTRL, KEY_RIGHTCTRL) && isHeld(KEY_LEFTALT, KEY_RIGHTALT))
             return m_console.releaseKeyboard();
         if (pressed) {
             m_console.refusesInput();
@@ -270,6 +270,10 @@ private:
         constexpr quint32 capsLock = 1 << 1, numLock = 1 << 4;
         for (const int key : m_bridge.display()->locksOtherThan(modifiers & capsLock, modifiers & numLock))
             m_bridge.hand().press({key});
+    }
+    // Where that letter is printed, as on Turkish F and Dvorak keyboards. Some have no Latin ones: there by its place.
+    static bool isG(const QKeyEvent& key) {
+        return key.key() == Qt::Key_G || (key.nativeScanCode() == KEY_G + 8 && key.key() > 0xff);
     }
     bool isHeld(int left, int right) const { return m_held.contains(left) || m_held.contains(right); }
     void releaseKeys() {

@@ -307,8 +307,8 @@ TEST_F(Consoles, handOnWhatAPersonDoesAsTheyMeantIt) {
         pass(100);
         EXPECT_EQ(heard += guest.hear(), expected);
     };
-    const auto key = [&](int code, QEvent::Type type, quint64 time) {
-        QKeyEvent event(type, 0, Qt::NoModifier, quint32(code + 8), 0, 0);
+    const auto key = [&](int code, QEvent::Type type, quint64 time, int printed = 0) {
+        QKeyEvent event(type, printed, Qt::NoModifier, quint32(code + 8), 0, 0);
         event.setTimestamp(time);
         QCoreApplication::sendEvent(console.bridge.view, &event);
     };
@@ -375,6 +375,16 @@ TEST_F(Consoles, handOnWhatAPersonDoesAsTheyMeantIt) {
     window.waitFor([&] { return (late += guest.hear()).size() >= 32; });
     pass(100);
     EXPECT_EQ((late + guest.hear()).size(), 32);
+
+    // The way out is on the key that says G, wherever that is, or in its place where none does.
+    for (const auto& [code, printed, releases] :
+         {std::tuple(KEY_G, 0xdc, false), {KEY_W, 'G', true}, {KEY_G, 0x41f, true}}) {
+        console.bridge.view->setFocus();
+        for (const int one : {KEY_LEFTCTRL, KEY_LEFTALT}) key(one, QEvent::KeyPress, 6);
+        key(code, QEvent::KeyPress, 6, printed);
+        EXPECT_EQ(console.bridge.view->hasFocus(), !releases) << printed;
+        console.bridge.view->clearFocus();
+    }
 }
 
 // A Wayland compositor ends whoever tells it of too many at once, and all guests would end with the studio.
