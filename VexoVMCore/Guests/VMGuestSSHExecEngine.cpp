@@ -65,6 +65,11 @@ static QString explainedError(const VexoProcessResult& result, const SSHCommand:
     const QString said = result.stderrString();
     if (result.exitCode != noConnection || !said.contains(login.address() + u": Permission denied ("_s)) return said;
     if (const QString key = lockedKey(login); !key.isEmpty()) {
+        if (said.contains(u"\"%1\": bad permissions"_s.arg(key))) // sticks know no others
+            return said + vexoText("The guest knows your key, but ssh uses none that others can read. Run `{0}`.",
+                                   "Misafir anahtarınızı tanıyor, ancak ssh başkalarının okuyabildiği bir anahtarı "
+                                   "kullanmaz. `{0}` çalıştırın.",
+                                   {u"chmod 600 "_s + shellQuoted(key)});
         const QString command = u"ssh-add "_s + shellQuoted(key);
         return said + vexoText("The guest knows your key, which has a passphrase. Run `{0}` where VexoVM was started.",
                                "Misafir anahtarınızı tanıyor, ancak anahtarın parolası var. VexoVM'in başlatıldığı "
