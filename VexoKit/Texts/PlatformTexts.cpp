@@ -48,6 +48,8 @@ const QHash<QByteArray, QString>& turkishTexts() {
         {"The data can't be encrypted or decrypted.", "Veri şifrelenemiyor ya da çözülemiyor."},
         {"The system gives no random numbers.", "Sistem rastgele sayı vermiyor."},
         {"The guest's memory could not be transferred: %1", "Misafirin belleği aktarılamadı: %1"},
+        {"A part of it is missing, as after a copy that was cut off. Copy the machine here again.",
+         "Bir bölümü eksik, kopyalama yarıda kalmış olabilir. Makineyi buraya yeniden kopyalayın."},
         {"This QEMU can't wall its guest off. Install your distribution's package.",
          "Bu QEMU misafirini diğer makinelerden ayrı tutamıyor. Dağıtımınızınkini kurun."},
         {"A link leads there out of a folder that guests can change. Choose the place itself, or remove the link.",

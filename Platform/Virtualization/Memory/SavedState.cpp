@@ -280,8 +280,9 @@ std::optional<SavedState::Obstacle> SavedState::obstacle(const GuestHost& host, 
 
 void SavedState::load(int file, const GuestMemory& memory, std::stop_token stop) {
     struct stat info {};
-    if (::fstat(file, &info) == 0 && info.st_size < memoryStart + memory.size()) // as after a copy that was cut off
-        throw MemoryDoesNotFit(translated("The guest's memory could not be transferred: %1").arg(systemError(ENODATA)));
+    if (::fstat(file, &info) == 0 && info.st_size < memoryStart + memory.size())
+        throw MemoryDoesNotFit(
+            translated("A part of it is missing, as after a copy that was cut off. Copy the machine here again."));
     memory.load(file, memoryStart, stop);
     ::lseek(file, memoryStart + memory.size(), SEEK_SET);
 }
