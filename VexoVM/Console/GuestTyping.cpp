@@ -90,7 +90,7 @@ void GuestTyping::repeat(int key) {
 void GuestTyping::point(QPoint place, Qt::MouseButtons buttons, int wheel) {
     const Pointing pointing{place, buttons, wheel, std::exchange(m_buttons, buttons) != buttons};
     if (!pointing.isMove() || keepsPointer()) return add({.pointing = pointing});
-    if (display) display->pointer(place, buttons);
+    if (display) carryOut({.pointing = pointing});
 }
 
 bool GuestTyping::keepsPointer() const {
@@ -151,7 +151,7 @@ void GuestTyping::moveNext() {
 // Linux guests take a button that moves again at once for one that bounces: of two clicks that come late, together,
 // they would make a drag from the first place to the second.
 bool GuestTyping::wouldBounce() {
-    if (display->isLate()) m_bounce.setRemainingTime(50);
+    if (display->isLate()) buttonsRest();
     return !m_bounce.hasExpired();
 }
 
@@ -159,8 +159,13 @@ void GuestTyping::carryOut(const Movement& movement) {
     if (!movement.pointing) return display->key(movement.key, movement.pressed);
     const auto& [place, buttons, wheel, movesButton] = *movement.pointing;
     display->scroll(place, buttons, wheel);
-    if (movesButton) m_bounce.setRemainingTime(50);
+    if (m_use.hasExpired()) m_waking.setRemainingTime(100);
+    m_use.setRemainingTime(1500);
+    if (movesButton) buttonsRest();
 }
+
+// Guests put a mouse to sleep that nobody has used for two seconds. What comes while it wakes, they hear at once.
+void GuestTyping::buttonsRest() { m_bounce.setRemainingTime(50 + m_waking.remainingTime()); }
 
 void GuestTyping::wait(bool waits) {
     m_waits = waits;

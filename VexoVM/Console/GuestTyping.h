@@ -56,11 +56,12 @@ private:
     void moveNext();
     void carryOut(const Movement& movement);
     bool wouldBounce();
+    void buttonsRest();
     bool keepsPointer() const; // or its way would be another
 
     std::deque<Run> m_runs;
     QTimer m_timer;
     Qt::MouseButtons m_buttons;
-    QDeadlineTimer m_bounce{0};
+    QDeadlineTimer m_bounce{0}, m_use{0}, m_waking{0};
     bool m_waits = false;
 };

@@ -347,13 +347,19 @@ TEST_F(Consoles, handOnWhatAPersonDoesAsTheyMeantIt) {
         heard += guest.hear();
     EXPECT_EQ(heard, (QStringList{u"Press 30"_s, u"Release 30"_s}));
 
+    // A guest's mouse that has slept tells of a click's both ends at once, and the next one would be its bouncing.
+    QElapsedTimer clock;
+    clock.start();
+    for (const Qt::MouseButton button : {Qt::LeftButton, Qt::NoButton}) hand.point({}, button);
+    hears({u"0,0"_s, u"Press 0"_s, u"0,0"_s, u"Release 0"_s});
+    EXPECT_GE(clock.elapsed(), 240); // 100 of them are for listening
+
     // Two clicks while QEMU stands still: a guest would take buttons that move at once for bouncing ones.
     for (const QPoint place : {QPoint(1, 1), QPoint(9, 9)})
         for (const Qt::MouseButton button : {Qt::LeftButton, Qt::NoButton}) hand.point(place, button);
     pass(300);
     QList<qint64> times;
-    QElapsedTimer clock;
-    clock.start();
+    clock.restart();
     heard.clear();
     window.waitFor([&] {
         for (const QString& one : guest.hear()) {
