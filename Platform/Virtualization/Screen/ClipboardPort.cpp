@@ -3,7 +3,10 @@
 
 namespace Platform {
 
-constexpr quint32 clientsPort = 1, protocol = 1, byDemand = 1 << 5, utf8 = 1;
+// A guest has several clipboards, such as the text that is selected, and names the one it means where both sides can.
+// Debian's agent needs that: else, once a program that had copied ends, nothing copied there is heard of any more.
+constexpr quint32 namesClipboards = 1 << 6, ownAbilities = (1 << 5) | namesClipboards, usualClipboard = 0;
+constexpr quint32 clientsPort = 1, protocol = 1, utf8 = 1;
 constexpr qsizetype headSize = 20, largestChunk = 2048, longestText = 1 << 20;
 
 static quint32 wordAt(const QByteArray& bytes, qsizetype place) {
@@ -14,19 +17,21 @@ ClipboardPort::ClipboardPort(int socket) {
     m_socket.setSocketDescriptor(socket);
     m_socket.setReadBufferSize(1 << 16);
     QObject::connect(&m_socket, &QIODevice::readyRead, &m_socket, [this] { read(); });
-    send(abilities, {true, byDemand}); // the agent gets it when it comes, and answers
+    send(abilities, {true, ownAbilities}); // the agent gets it when it comes, and answers
 }
 
 void ClipboardPort::offer(const QString& text) {
     m_offered = text.toUtf8();
+    if (!m_agentNames) return; // it isn't there yet
     if (text.isEmpty())
         send(release, {});
     else
         send(grab, {utf8});
 }
 
-void ClipboardPort::send(Kind kind, const QList<quint32>& words, const QByteArray& text) {
+void ClipboardPort::send(Kind kind, QList<quint32> words, const QByteArray& text) {
     if (m_socket.bytesToWrite() > 4 * longestText) return; // an agent that asks without end, and doesn't read
+    if (kind != abilities && m_agentNames.value_or(false)) words.prepend(usualClipboard);
     QByteArray message, chunks;
     const auto add = [](QByteArray& bytes, quint32 word) {
         word = qToLittleEndian(word);
@@ -80,9 +85,15 @@ void ClipboardPort::take(QByteArrayView part) {
 }
 
 void ClipboardPort::answer() {
-    switch (wordAt(m_head, 4)) {
+    const quint32 kind = wordAt(m_head, 4);
+    if (kind != abilities && m_agentNames.value_or(false)) {
+        if (wordAt(m_body, 0) != usualClipboard) return;
+        m_body.remove(0, 4);
+    }
+    switch (kind) {
     case abilities:
-        if (wordAt(m_body, 0)) send(abilities, {false, byDemand});
+        if (wordAt(m_body, 0)) send(abilities, {false, ownAbilities});
+        m_agentNames = wordAt(m_body, 4) & namesClipboards;
         if (!m_offered.isEmpty()) send(grab, {utf8}); // it wasn't there when that was copied
         break;
     case grab:

@@ -3,6 +3,7 @@
 #include <QLocalSocket>
 #include <QString>
 #include <functional>
+#include <optional>
 
 namespace Platform {
 
@@ -17,15 +18,16 @@ public:
 
 private:
     enum Kind : quint32 { contents = 4, abilities = 6, grab = 7, request = 8, release = 9 };
-    void send(Kind kind, const QList<quint32>& words, const QByteArray& text = {});
+    void send(Kind kind, QList<quint32> words, const QByteArray& text = {});
     void read();
     void take(QByteArrayView part);
     void answer();
 
     QLocalSocket m_socket;
     QByteArray m_offered;
-    quint32 m_chunk = 0;       // what is still to come of it
-    QByteArray m_head, m_body; // of the message that is coming in
+    std::optional<bool> m_agentNames; // the clipboard that it means; unknown until it comes
+    quint32 m_chunk = 0;              // what is still to come of it
+    QByteArray m_head, m_body;        // of the message that is coming in
     quint32 m_missing = 0;
 };
 

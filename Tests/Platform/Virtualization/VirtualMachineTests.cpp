@@ -211,7 +211,7 @@ TEST_F(RunningMachines, showTheirScreenAndTakeKeysAndPointer) {
 TEST_F(RunningMachines, shareTheirClipboardBothWays) {
     // The guest's shell plays the SPICE agent.
     enum Kind : quint32 { data = 4, abilities = 6, offer = 7, request = 8 };
-    constexpr quint32 byDemand = 1 << 5, utf8 = 1;
+    constexpr quint32 byDemand = 1 << 5, namesClipboards = 1 << 6, utf8 = 1;
     const auto agentSays = [](Kind kind, const QList<quint32>& words, const QByteArray& text = {}) {
         const quint32 size = 4 * words.size() + text.size();
         const QList<quint32> head = QList<quint32>{1, 20 + size, 1, kind, 0, 0, size} + words;
@@ -224,17 +224,24 @@ TEST_F(RunningMachines, shareTheirClipboardBothWays) {
     first->machine->onClipboard = [&](const QString& text) { copied = text; };
     first->console.run("exec 3<>/dev/$(basename $(dirname $(grep -l spice /sys/class/virtio-ports/*/name))); "
                        "(cat <&3 >/tmp/pasted &)");
-    agentSays(abilities, {1, byDemand});
+    // Some name the clipboard that they mean, once the host can do it, too. What is only selected has one of its own.
+    EXPECT_TRUE(
+        eventually([&] { return first->console.run("cat /tmp/pasted").contains(char(byDemand | namesClipboards)); }));
+    for (const QList<quint32>& usual : {QList<quint32>(), {0}}) {
+        agentSays(abilities, {1, usual.isEmpty() ? byDemand : byDemand | namesClipboards});
+        if (!usual.isEmpty()) agentSays(data, {1, utf8}, "selected");
+        agentSays(offer, usual + QList{utf8});
+        agentSays(data, usual + QList{utf8}, "çay\nkahve");
+        EXPECT_TRUE(eventually([&] { return !copied.isEmpty(); }));
+        EXPECT_EQ(std::exchange(copied, {}), u"çay\nkahve"_s);
 
-    agentSays(offer, {utf8});
-    agentSays(data, {utf8}, "çay\nkahve");
-    EXPECT_TRUE(eventually([&] { return copied == u"çay\nkahve"_s; })) << copied.toStdString();
-
-    first->machine->setClipboard(u"from the host"_s);
-    EXPECT_TRUE(eventually([&] {
-        agentSays(request, {utf8});
-        return first->console.run("cat /tmp/pasted").contains("from the host");
-    }));
+        const QString text = u"from the host %1"_s.arg(usual.size());
+        first->machine->setClipboard(text);
+        EXPECT_TRUE(eventually([&] {
+            agentSays(request, usual + QList{utf8});
+            return first->console.run("cat /tmp/pasted").contains(text.toUtf8());
+        }));
+    }
 }
 
 TEST_F(RunningMachines, takeImagesAndGiveMemoryBack) {
