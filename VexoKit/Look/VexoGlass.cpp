@@ -6,6 +6,7 @@
 #include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Texts/VexoLanguage.h"
 #include <QApplication>
+#include <QStandardPaths>
 #include <QToolTip>
 
 using namespace UI;
@@ -35,6 +36,9 @@ void installVexoLook(VexoProductPalette palette) {
     colors.setColor(QPalette::Link, accentColor(palette));
     QApplication::setPalette(colors);
     QToolTip::setPalette(colors);
+    // Plasma draws the title bars in the colours that stand here, else in light ones.
+    qApp->setProperty("KDE_COLOR_SCHEME_PATH",
+                      QStandardPaths::locate(QStandardPaths::GenericDataLocation, "color-schemes/BreezeDark.colors"));
     static const Platform::Observation fonts([] {
         QApplication::setFont(Font{}.resolved());
         QToolTip::setFont(Font{11.5}.resolved());
