@@ -58,12 +58,14 @@ QCoro::Task<QString> VMStudioViewModel::Private::whatIsUnlisted(QString folder) 
     for (const QString& bundle : bundles.first(qMin(bundles.size(), 20))) names << QFileInfo(bundle).fileName();
     if (names.size() < bundles.size()) names << "…";
     co_return vexoText(
-        "These machines are in {0}, but not in your list: {1}. Theirs is in {2} of the home that "
-        "they come from: quit VexoVM and copy that folder to the same place here. Without it, drop a "
-        "machine's disk.img on this window to make a new one of it.",
-        "Şu makineler {0} içinde, ancak listenizde değil: {1}. Listeleri geldikleri kullanıcının {2} "
-        "klasöründe: VexoVM'den çıkıp o klasörü burada aynı yere kopyalayın. Liste yoksa yeni bir makine yapmak için "
-        "makinenin disk.img dosyasını bu pencereye bırakın.",
+        // Copied over the list of a studio that has quit, theirs would be the only one.
+        "These machines are in {0}, but not in your list: {1}. Theirs is in {2} of the home that they come from: copy "
+        "that folder to the same place here while VexoVM runs, then quit it and start it again. Your own machines stay "
+        "in the list. Without theirs, drop a machine's disk.img on this window to make a new one of it.",
+        "Şu makineler {0} içinde, ancak listenizde değil: {1}. Listeleri geldikleri kullanıcının {2} klasöründe: "
+        "VexoVM çalışırken o klasörü burada aynı yere kopyalayın, sonra VexoVM'den çıkıp yeniden başlatın. Kendi "
+        "makineleriniz listede kalır. Liste yoksa yeni bir makine yapmak için makinenin disk.img dosyasını bu "
+        "pencereye bırakın.",
         {QFileInfo(bundles.first()).path(), names.join(", "), "~/.local/share/VexoVM"});
 }
 
