@@ -76,26 +76,27 @@ static Element* elementHostedBy(const QObject* widget) {
     return nullptr;
 }
 
-// Readers say all that a dialog reads as soon as it opens: a question, which has a name. A sheet that is filled in goes
-// by its title.
-class AccessibleWindow : public QAccessibleWidget {
+// A window, or a widget with elements in it: their texts and widgets, in the order of the tree. Others are as Qt has
+// them. Which it is can change: Qt may ask while a widget is still being made, and keeps the answer.
+class AccessibleHost : public QAccessibleWidget {
 public:
     using QAccessibleWidget::QAccessibleWidget;
+    // Readers say all that a dialog reads as soon as it opens: a question, which has a name. A sheet that is filled in
+    // goes by its title.
     QAccessible::Role role() const override {
         if (!widget()->isWindow()) return QAccessibleWidget::role();
         const bool asks = widget()->isModal() && !widget()->accessibleName().isEmpty();
         return asks ? QAccessible::Dialog : QAccessible::Window;
     }
-};
-
-// A widget with elements in it: their texts and widgets, in the order of the tree.
-class AccessibleHost : public AccessibleWindow {
-public:
-    using AccessibleWindow::AccessibleWindow;
-    int childCount() const override { return int(all().size()); }
-    QAccessibleInterface* child(int index) const override { return all().value(index); }
+    int childCount() const override {
+        return elementHostedBy(object()) ? int(all().size()) : QAccessibleWidget::childCount();
+    }
+    QAccessibleInterface* child(int index) const override {
+        return elementHostedBy(object()) ? all().value(index) : QAccessibleWidget::child(index);
+    }
     int indexOfChild(const QAccessibleInterface* child) const override {
-        return int(all().indexOf(const_cast<QAccessibleInterface*>(child)));
+        return elementHostedBy(object()) ? int(all().indexOf(const_cast<QAccessibleInterface*>(child)))
+                                         : QAccessibleWidget::indexOfChild(child);
     }
 
 private:
@@ -127,9 +128,7 @@ QAccessibleInterface* accessibleHost(const QString& kind, QObject* object) {
     if (auto* own = dynamic_cast<SelfDescribing*>(object)) return own->makeAccessible();
     if (kind != QLatin1String("QWidget")) return nullptr;
     if (auto* described = dynamic_cast<Described*>(object)) return new AccessibleDescribed(described);
-    auto* widget = static_cast<QWidget*>(object);
-    if (elementHostedBy(object)) return new AccessibleHost(widget);
-    return widget->isWindow() ? new AccessibleWindow(widget) : nullptr;
+    return new AccessibleHost(static_cast<QWidget*>(object));
 }
 
 } // namespace UI

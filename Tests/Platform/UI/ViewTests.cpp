@@ -220,6 +220,22 @@ TEST(View, SpeaksToAScreenReader) {
     EXPECT_EQ(spoken(interface).last().toStdString(), "1 started");
 }
 
+// Newer Qt does so for each widget that gets a parent.
+struct EarlyReader : QObject {
+    bool eventFilter(QObject* target, QEvent* event) override {
+        if (event->type() == QEvent::ParentChange) QAccessible::queryAccessibleInterface(target);
+        return false;
+    }
+};
+TEST(View, SpeaksAlsoToAScreenReaderThatAsksWhileItIsMade) {
+    EarlyReader reader;
+    qApp->installEventFilter(&reader);
+    Published<bool> shown{true};
+    Screen screen(Scroll(Text("Debian")).sheet(shown, [] { return Scroll(Text("New machine")); }));
+    EXPECT_EQ(spoken(QAccessible::queryAccessibleInterface(&screen.root)), QStringList{"Debian"});
+    EXPECT_EQ(spoken(QAccessible::queryAccessibleInterface(&screen.front())), QStringList{"New machine"});
+}
+
 TEST(View, WhatTwoWindowsTellIsSaidOnlyByTheOneInFront) {
     Published<QString> sent, saved;
     const auto told = [](const QString& text) { return Text(text).accessible({}, {}, QAccessible::Notification); };
