@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 TEST(EndingSignals, ArriveAsEvents) {
+    std::signal(SIGINT, SIG_DFL); // what a script runs in the background ignores it
     int asked = 0;
     const Platform::EndingSignals signals([&] { ++asked; });
     for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
