@@ -255,6 +255,8 @@ void chooseOnlyWhatIsTyped(QFileDialog* dialog) {
 QFuture<QStringList> show(QFileDialog* dialog) {
     makeRoomForColumns(dialog);
     chooseOnlyWhatIsTyped(dialog);
+    if (dialog->windowTitle().isEmpty()) // GTK's panels have no title of their own
+        dialog->setWindowTitle(QFileDialog::tr(dialog->acceptMode() == QFileDialog::AcceptSave ? "Save As" : "Open"));
     const auto promise = std::make_shared<QPromise<QStringList>>();
     promise->start();
     dialog->setAttribute(Qt::WA_DeleteOnClose);
