@@ -50,6 +50,8 @@ function(vexo_library)
     add_library(${target} ${linking} ${sources})
     add_library(${alias} ALIAS ${target})
     set_target_properties(${target} PROPERTIES AUTOMOC ${arg_MOC})
+    # Newer CMakes don't look into a new source otherwise, and an update that brings one fails.
+    file(REMOVE ${CMAKE_CURRENT_BINARY_DIR}/${target}_autogen/timestamp)
     target_link_libraries(${target} PUBLIC vexo_${kind}_flags ${arg_USES} ${arg_LINKS})
     target_precompile_headers(${target} REUSE_FROM vexo_${kind}_pch)
 
