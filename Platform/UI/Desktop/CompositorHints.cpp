@@ -1,4 +1,5 @@
 #include "Platform/UI/Desktop/CompositorHints.h"
+#include "Platform/Desktop/DarkTitleBars.h"
 #include "Platform/UI/Desktop/Activation.h"
 #include <QGuiApplication>
 #include <QScreen>
@@ -121,6 +122,7 @@ void begin() {
     for (int i = 0; i < 2; ++i) ::wl_display_roundtrip(display); // what there is, and what that tells
     static ModalWindows modalWindows;
     qApp->installEventFilter(&modalWindows);
+    if (gnome.proxy) Platform::keepTitleBarsDark();
 }
 
 QSize sizeOf(const QScreen& screen) {

@@ -8,7 +8,7 @@ class QWindow;
 namespace UI::CompositorHints {
 
 // Once, before the first window. From then on GNOME knows questions and sheets for what they are: else it would put
-// them into the screen's corner, and let them be minimised apart from the window that they lock.
+// them into the screen's corner, and let them be minimised apart from the window that they lock. Title bars are dark.
 void begin();
 
 void isModal(QWindow* window);       // for one that was shown behind Qt's back
