@@ -77,7 +77,8 @@ QCoro::Task<> VMCreationWizard::lookInto(QString image) {
     const bool isLocked = co_await Platform::inBackground([=] { return file.exists() && !file.isReadable(); });
     if (*form.isoPath != image) co_return;
     form.imageInstalls(windows);
-    if (isDisk) form.importAsBootDisk = true;
+    // Nobody can tell what a locked file is. 'Finish Setup' copies a disk once it may be read.
+    if (isDisk || (isLocked && !image.endsWith(".iso", Qt::CaseInsensitive))) form.importAsBootDisk = true;
     form.imageStartsBy(found);
     m_search = {image, isLocked                 ? BootLoaderSearch::refused
                        : found == BootLoaders() ? BootLoaderSearch::inVain

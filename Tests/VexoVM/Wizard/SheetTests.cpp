@@ -274,11 +274,15 @@ TEST_F(CreationSheet, SaysOnEveryStepThatAFileStartsNothing) {
 
 TEST_F(CreationSheet, CallsNoDiskBrokenThatItMayNotRead) {
     if (::geteuid() == 0) GTEST_SKIP() << "root may read everything";
-    const QString disk = studio.folder.filePath("server.raw");
+    const QString disk = studio.folder.filePath("server.img");
     Platform::Files::replace(disk, QByteArray(1 << 20, 'x'));
     QFile::setPermissions(disk, {});
     open({}, disk);
     EXPECT_TRUE(screen.waitFor([&] { return screen.text().contains("You aren't allowed to read this file"); }));
+    screen.click("Create Virtual Machine");
+    const auto setup = created().pendingSetup;
+    ASSERT_TRUE(setup);
+    EXPECT_EQ(setup->diskImage, disk) << "'Finish Setup' copies it, once it may be read";
 }
 
 TEST_F(CreationSheet, LeadsWhoOnlyHearsItFromPageToPage) {
