@@ -60,10 +60,5 @@ static View serialInput(const InspectedMachine& shown) {
 }
 
 View VMSerialConsoleTabView(const InspectedMachine& shown) {
-    return Component([shown] {
-        // The news stand at the window's lower edge, where they would cover the line being typed: three, and how many
-        // more there are.
-        const double bottom = 16 + 52 * double(qMin(shown.studio.news.all().size(), 4));
-        return Column(10, {serialHeading(shown), serialLog(shown), serialInput(shown)}).padding({16, 16, 16, bottom});
-    });
+    return Column(10, {serialHeading(shown), serialLog(shown), serialInput(shown)}).padding(16);
 }

@@ -142,6 +142,7 @@ void VexoVMAppDelegate::offerOtherBuild(const QString& program) {
         {.kind = VMNews::notice,
          .text = vexoText("VexoVM was updated, and this is still the version from before.",
                           "VexoVM güncellendi, ancak bu hâlâ önceki sürüm."),
+         .holds = [this] { return !*m_viewModel.isEnding; },
          .action = VMNews::Action{vexoText("Hibernate & Restart", "Hazırda Beklet ve Yeniden Başlat"),
                                   [this, program] { Platform::spawn(m_quitting.begin(Asker::person, program)); }}});
 }
