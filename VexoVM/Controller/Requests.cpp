@@ -26,7 +26,7 @@ Operation VMStudioViewModel::Private::told(Operation operation, VMNews about) {
         tell(outcome.goesOn ? VMNews::remark : VMNews::success, outcome.text);
         co_return outcome;
     } catch (const Declined& declined) {
-        tell(VMNews::remark, declined.text());
+        tell(declined.isAdvice ? VMNews::notice : VMNews::remark, declined.text());
         throw;
     } catch (const VMDiskWorkStopped&) {
         tell(VMNews::remark, vexoText("The operation was cancelled.", "İşlem iptal edildi."));

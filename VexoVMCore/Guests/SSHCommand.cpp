@@ -1,8 +1,10 @@
 #include "VexoVMCore/Guests/SSHCommand.h"
+#include "Platform/Foundation/Files.h"
 #include "VexoKit/Host/ShellQuoted.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Guests/GuestFiles.h"
+#include <QDir>
 
 using namespace Qt::StringLiterals;
 
@@ -89,6 +91,10 @@ static QString typed(const QString& program, const QString& portOption, const Lo
 
 QString shell(const Login& login) { return typed(u"ssh"_s, u"-p"_s, login); }
 QString fileTransfer(const Login& login) { return typed(u"sftp"_s, u"-P"_s, login); }
-QString giveKey(const Login& login) { return typed(u"ssh-copy-id"_s, u"-p"_s, login); }
+
+QString giveKey(const Login& login) {
+    const bool hasKey = !QDir(Platform::Files::home() + "/.ssh").entryList({"id*.pub"}).isEmpty();
+    return (hasKey ? QString() : u"ssh-keygen && "_s) + typed(u"ssh-copy-id"_s, u"-p"_s, login);
+}
 
 } // namespace SSHCommand

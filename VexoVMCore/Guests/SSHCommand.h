@@ -31,6 +31,6 @@ QStringList forwarding(const Login& login);
 QString shell(const QString& alias);
 QString shell(const Login& login);
 QString fileTransfer(const Login& login);
-QString giveKey(const Login& login);
+QString giveKey(const Login& login); // makes one first where there is none
 
 } // namespace SSHCommand

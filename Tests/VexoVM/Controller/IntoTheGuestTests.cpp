@@ -346,8 +346,8 @@ TEST_F(HandOffs, WhatFindsNoWayInWaitsForTheGuestsBrowser) {
     Files::replace(file, "x");
     const auto drop = [&] { return studio.request(guests.transferDroppedFilesToGuest(id, {file})); };
     EXPECT_FALSE(drop()) << "nobody has it";
-    EXPECT_TRUE(studio.status().startsWith("1 item(s) wait for 'Dev Box' to fetch them"))
-        << qPrintable(studio.status());
+    EXPECT_TRUE(studio->work().inProgress().value(0).startsWith("1 item(s) wait for 'Dev Box' to fetch them"));
+    EXPECT_EQ(TestStudio::latest(*studio.studio, false).kind, VMNews::notice) << "what to do about it doesn't fade";
     const auto waiting = guests.guestDropBridge.pendingItems(id);
     ASSERT_EQ(waiting.size(), 1);
     EXPECT_EQ(Files::read(waiting[0].stagedPath), "x");

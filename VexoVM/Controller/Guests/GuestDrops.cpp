@@ -57,7 +57,7 @@ Operation VMStudioGuests::transferDroppedFilesToGuest(QUuid id, QStringList path
     // A browser in the guest can still fetch them.
     const auto items = co_await guestDropBridge.enqueueFiles(paths, id, agentFor(machine).vmName);
     Platform::spawn(waitForGuest(machine, items, 0s));
-    throw Declined(waitingText(machine, items.size()) + u' ' + reason); // nobody has it yet
+    throw Declined(reason, true); // nobody has it yet, as the line of the waiting says
 }
 
 Operation VMStudioGuests::dropWithoutAgent(VMMachineSpec machine, QStringList paths) {

@@ -16,7 +16,8 @@ struct Outcome {
 // It was not carried out, and nothing is wrong: the person cancelled, or there was nothing to do it to. The text, if
 // there is one, says so calmly.
 struct Declined : Platform::Error {
-    explicit Declined(QString text = {}) : Error(std::move(text)) {}
+    explicit Declined(QString text = {}, bool isAdvice = false) : Error(std::move(text)), isAdvice(isAdvice) {}
+    bool isAdvice; // what to do about it, which stays until it is closed
 };
 
 // Something that is asked of the studio. It returns only when it was carried out, else it throws: Declined, or what
