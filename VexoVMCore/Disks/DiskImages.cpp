@@ -41,15 +41,22 @@ qint64 sizeInGB(const QString& disk) {
     return (logicalFileSizeBytes(disk) + gigabyte - 1) / gigabyte;
 }
 
+std::optional<qint64> leftOfCutOff(const QString& disk, qint64 sizeGB) {
+    const qint64 leftGB = sizeInGB(disk);
+    const QFileInfo file(disk);
+    const bool isKnown = leftGB > 0 || (file.isFile() && file.size() == 0); // a full drive gets empty files
+    return isKnown && leftGB < sizeGB ? std::optional(leftGB) : std::nullopt;
+}
+
 QStringList fitToCutOffDisks(VMMachineSpec& machine) {
     if (!Platform::driveAnswers(QFileInfo(machine.bundlePath).path())) return {};
     QStringList cutOff;
     const auto fit = [&](const QString& path, qint64& recordedGB) {
-        const qint64 leftGB = sizeInGB(path);
-        if (leftGB == 0 || leftGB >= recordedGB) return;
+        const auto leftGB = leftOfCutOff(path, recordedGB);
+        if (!leftGB) return;
         cutOff << vexoText("{0} ({1} of {2} GB left)", "{0} ({2} GB'ın {1} GB'ı kaldı)",
-                           {QFileInfo(path).fileName(), leftGB, recordedGB});
-        recordedGB = leftGB;
+                           {QFileInfo(path).fileName(), *leftGB, recordedGB});
+        recordedGB = *leftGB;
     };
     if (machine.diskSizeGB > 4) fit(machine.diskImagePath(), machine.diskSizeGB); // the least that a record says
     for (VMExtraDisk& disk : machine.extraDisks) {

@@ -18,6 +18,8 @@ void expandSparseRawDisk(const VMMachineClaim& claim, const QString& path, qint6
 qint64 logicalFileSizeBytes(const QString& path); // 0 when it can't be read
 qint64 actualAllocatedBytes(const QString& path); // 0 when it can't be read
 qint64 sizeInGB(const QString& disk);             // rounded up; 0 when there is none
+// Of a disk that is smaller than it was, as after a copy that ended early; nothing where it is whole or away.
+std::optional<qint64> leftOfCutOff(const QString& disk, qint64 sizeGB);
 // Those that are smaller than the machine's record says, as after a copy that ended early: "disk.img (2 of 32 GB)". The
 // record then says what is left.
 QStringList fitToCutOffDisks(VMMachineSpec& machine);

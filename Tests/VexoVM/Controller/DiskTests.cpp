@@ -164,9 +164,15 @@ TEST(Disks, OneThatWasCutOffOnItsWayIsToldOfAndUsedOnlyOnAPersonsWord) {
         studio->refreshDiskAndHibernationCache();
         return eventually([&] { return studio->cachedPrimaryDiskBytes.contains(id); });
     };
+    for (const auto& [size, told] : {std::pair(0, "disk.img (0 of"), {2'000'000'000, "disk.img (2 of"}}) {
+        ASSERT_TRUE(QFile::resize(disk, size) && measured());
+        EXPECT_TRUE(eventually([&] { return studio.error().contains(told); })) << qPrintable(studio.error());
+        EXPECT_EQ(studio.machine().diskSizeGB, sizeGB);
+        ASSERT_TRUE(QFile::resize(disk, sizeGB << 30) && measured()); // copied once more
+        EXPECT_TRUE(eventually([&] { return studio.error().isEmpty(); })) << qPrintable(studio.error());
+    }
+
     ASSERT_TRUE(QFile::resize(disk, 2'000'000'000) && measured());
-    EXPECT_TRUE(eventually([&] { return studio.error().contains("disk.img (2 of"); })) << qPrintable(studio.error());
-    EXPECT_EQ(studio.machine().diskSizeGB, sizeGB);
 
     for (const Asker by : {Asker::launch, Asker::confirmedLink}) {
         EXPECT_FALSE(studio.request(studio->startMachine(id, {.by = by})));
@@ -176,13 +182,14 @@ TEST(Disks, OneThatWasCutOffOnItsWayIsToldOfAndUsedOnlyOnAPersonsWord) {
     EXPECT_FALSE(studio.request(studio->disks().expandPrimaryDisk(id, 8)));
     EXPECT_EQ(QFileInfo(disk).size(), 2'000'000'000);
 
-    ASSERT_TRUE(QFile::resize(disk, sizeGB << 30) && measured()); // copied once more
-    EXPECT_TRUE(eventually([&] { return studio.error().isEmpty(); })) << qPrintable(studio.error());
+    ASSERT_TRUE(QFile::resize(disk, sizeGB << 30) && measured());
 
-    ASSERT_TRUE(QFile::resize(studio.machine().snapshotFilePath(snapshot.diskCloneFilename), 2'000'000'000));
-    studio.desktop.buttons = {"Cancel"};
-    EXPECT_FALSE(studio.request(studio->snapshots().restoreSnapshot(snapshot.id, id)));
-    EXPECT_EQ(QFileInfo(disk).size(), sizeGB << 30);
+    for (const int size : {0, 2'000'000'000}) {
+        ASSERT_TRUE(QFile::resize(studio.machine().snapshotFilePath(snapshot.diskCloneFilename), size));
+        studio.desktop.buttons = {"Cancel"};
+        EXPECT_FALSE(studio.request(studio->snapshots().restoreSnapshot(snapshot.id, id)));
+        EXPECT_EQ(QFileInfo(disk).size(), sizeGB << 30);
+    }
     studio.desktop.buttons = {"Roll Back"};
     ASSERT_TRUE(studio.request(studio->snapshots().restoreSnapshot(snapshot.id, id))) << qPrintable(studio.error());
     EXPECT_EQ(studio.machine().diskSizeGB, sizeGB) << "what it lacks stays known";

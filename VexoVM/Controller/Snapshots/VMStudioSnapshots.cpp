@@ -90,9 +90,8 @@ Operation VMStudioSnapshots::restoreSnapshot(QUuid snapshotID, QUuid id) {
 
     const auto isCutOff = [machine, snapshot] {
         Platform::mustAnswer(machine.bundlePath);
-        const qint64 leftGB =
-            DiskAndAPFSSnapshotEngine::sizeInGB(machine.snapshotFilePath(snapshot->diskCloneFilename));
-        return leftGB > 0 && leftGB < snapshot->diskSizeGB;
+        const QString file = machine.snapshotFilePath(snapshot->diskCloneFilename);
+        return DiskAndAPFSSnapshotEngine::leftOfCutOff(file, snapshot->diskSizeGB).has_value();
     };
     if (co_await Platform::inBackground(isCutOff))
         co_await studio.confirmLoss(
