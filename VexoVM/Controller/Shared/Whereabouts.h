@@ -15,7 +15,8 @@ inline bool isWindowInUse(const VMStudioViewModel& studio) {
 class Whereabouts : QObject {
 public:
     explicit Whereabouts(VMStudioViewModel& studio) : m_studio(studio) {
-        QTimer::singleShot(0, this, [this] { qApp->installEventFilter(this); }); // after the key that asked for it
+        // After the key that asked for it. Without a window there may be no QGuiApplication, which qApp means here.
+        QTimer::singleShot(0, this, [this] { QCoreApplication::instance()->installEventFilter(this); });
     }
 
     void leadTo(const QUuid& machine, std::optional<VMInspectorTab> tab = {}) const {
