@@ -81,15 +81,18 @@ protected:
         case QEvent::KeyRelease:
             if (target->isWindowType()) m_released = {key().key(), key().timestamp()};
             return false;
+        case QEvent::MouseMove: return isAtEdge(target, *event);
         case QEvent::MouseButtonPress:
             if (!target->isWindowType()) return false;
+            if (isAtEdge(target, *event)) return true;
             finishWord();
             m_isTyping = false;
             m_isLost = isTooLate(*static_cast<QWindow*>(target), *static_cast<QMouseEvent*>(event));
             m_used = Clock::now();
             return m_isLost;
-        case QEvent::MouseButtonDblClick: return target->isWindowType() && m_isLost; // it follows its press
-        case QEvent::MouseButtonRelease: m_used = Clock::now(); return false;
+        case QEvent::MouseButtonDblClick: // it follows its press
+            return (target->isWindowType() && m_isLost) || isAtEdge(target, *event);
+        case QEvent::MouseButtonRelease: m_used = Clock::now(); return isAtEdge(target, *event);
         case QEvent::InputMethod: return composes(*static_cast<QInputMethodEvent*>(event));
         case QEvent::Show:
         case QEvent::Hide:
@@ -140,6 +143,22 @@ private:
     }
     static bool isWithin(Clock::time_point since, std::chrono::milliseconds time) {
         return Clock::now() - since < time;
+    }
+
+    // At 200 %, a screen's last row may lie at 499.5, which Qt takes for 500: nothing would be there for a pointer that
+    // is pushed to the edge. So it gets the event anew, a bit further inside.
+    static bool isAtEdge(QObject* target, const QEvent& event) {
+        if (!target->isWindowType()) return false;
+        const auto& mouse = static_cast<const QMouseEvent&>(event);
+        const QSize size = static_cast<QWindow*>(target)->size();
+        const QPointF place = mouse.position();
+        if (QRect({}, size).contains(place.toPoint()) || !QRectF({}, size).contains(place)) return false;
+        QMouseEvent inside(mouse.type(), {std::floor(place.x()), std::floor(place.y())}, mouse.scenePosition(),
+                           mouse.globalPosition(), mouse.button(), mouse.buttons(), mouse.modifiers(), mouse.source(),
+                           mouse.pointingDevice());
+        inside.setTimestamp(mouse.timestamp());
+        QCoreApplication::sendEvent(target, &inside);
+        return true;
     }
 
     bool isTooLate(const QWindow& window, const QMouseEvent& press) {

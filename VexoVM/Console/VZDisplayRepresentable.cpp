@@ -210,7 +210,8 @@ private:
         event->accept();
         handMoved();
         if (!m_bridge.display()) return;
-        const QPoint place = onGuest(event->position());
+        // Qt rounds the place in a widget, which at 200 % would be every other pixel.
+        const QPoint place = onGuest(mapFrom(window(), event->scenePosition()));
         if (m_console.session.inputRefusal())
             m_latePlace = place;
         else

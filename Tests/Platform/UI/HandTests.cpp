@@ -88,7 +88,9 @@ struct Guest : QWidget, HandsKeysOn {
     Guest() { setFocusPolicy(Qt::StrongFocus); }
     void keyPressEvent(QKeyEvent*) override { isDown = true; }
     void keyReleaseEvent(QKeyEvent*) override { isDown = false; }
+    void mousePressEvent(QMouseEvent* event) override { clicked = event->scenePosition(); }
     bool isDown = true;
+    QPointF clicked;
 };
 
 } // namespace
@@ -230,6 +232,16 @@ TEST(Hand, AClickIsLostOnlyWhereAWindowThatWentHadTheFocus) {
         click(screen.root.windowHandle(), screen.root.rect().center(), 0);
         EXPECT_EQ(pressed, wasInFront ? 0 : 1);
     }
+}
+
+// At 200 %, the last pixels of a screen have halves for their places.
+TEST(Hand, AClickAtTheEdgeOfTheScreenMeetsWhatIsThere) {
+    Guest* guest = nullptr;
+    Screen screen(Embedded([&] { return guest = new Guest; }).fillBoth());
+    Clock::advance(1s);
+    const QPointF corner = QRectF(screen.root.rect()).bottomRight() - QPointF(0.5, 0.5);
+    click(screen.root.windowHandle(), corner, 0);
+    EXPECT_EQ(guest->clicked, corner);
 }
 
 // As a list of machines while one is deleted, and another made.

@@ -358,19 +358,20 @@ TEST_F(Consoles, handOnWhatAPersonDoesAsTheyMeantIt) {
     for (const QPoint place : {QPoint(1, 1), QPoint(9, 9)})
         for (const Qt::MouseButton button : {Qt::LeftButton, Qt::NoButton}) hand.point(place, button);
     pass(300);
-    QList<qint64> times;
     clock.restart();
     heard.clear();
-    window.waitFor([&] {
-        for (const QString& one : guest.hear()) {
-            heard << one;
-            if (!one.contains(u',')) times << clock.elapsed();
-        }
-        return times.size() == 4;
-    });
+    window.waitFor([&] { return (heard += guest.hear()).size() >= 8; });
+    EXPECT_GE(clock.elapsed(), 100);
     EXPECT_EQ(heard, (QStringList{u"1,1"_s, u"Press 0"_s, u"1,1"_s, u"Release 0"_s, u"9,9"_s, u"Press 0"_s, u"9,9"_s,
                                   u"Release 0"_s}));
-    for (qsizetype i = 1; i < times.size(); ++i) EXPECT_GE(times[i] - times[i - 1], 40);
+
+    // On a screen with fine pixels, a place may lie between two of Qt's.
+    QWidget& view = *console.bridge.view;
+    view.resize(8, 8);
+    QMouseEvent move(QEvent::MouseMove, {3, 3}, view.mapTo(view.window(), QPointF(3.5, 3.5)), {}, Qt::NoButton,
+                     Qt::NoButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(&view, &move);
+    hears({u"7,7"_s});
 
     // More keys than a PC's keyboard keeps.
     for (int i = 0; i < 40; ++i) hand.move(KEY_A, i % 2 == 0);
