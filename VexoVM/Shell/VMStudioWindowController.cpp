@@ -24,6 +24,8 @@ public:
         UI::keepWithinScreen(this, {1060, 680 + menuBar->sizeHint().height()});
         const auto saved = Platform::Preferences::get<QByteArray>(frameKey());
         if (!saved || !restoreGeometry(*saved)) UI::placeOnScreen(this, {1320, 820});
+        m_isToBeMaximized = UI::isUnderWayland() && isMaximized();
+        if (m_isToBeMaximized) setWindowState(Qt::WindowNoState);
     }
     ~Window() override { Platform::Preferences::set(frameKey(), saveGeometry()); }
 
@@ -39,9 +41,14 @@ protected:
     }
 
 private:
+    // GNOME has no place for a window that begins maximised, and puts it out of sight once it is restored.
+    void paintEvent(QPaintEvent*) override {
+        if (std::exchange(m_isToBeMaximized, false))
+            QMetaObject::invokeMethod(this, &QWidget::showMaximized, Qt::QueuedConnection);
+    }
     static QString frameKey() { return vexoIdentifier("vexovm.studioWindow"); }
     VMStudioWindowController& m_owner;
-    bool m_hasToldHowToQuit = false;
+    bool m_hasToldHowToQuit = false, m_isToBeMaximized = false;
 };
 
 VMStudioWindowController::VMStudioWindowController(VMStudioViewModel& viewModel, const VexoAppMenuController& menus)
