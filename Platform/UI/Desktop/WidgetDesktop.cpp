@@ -251,6 +251,14 @@ void chooseOnlyWhatIsTyped(QFileDialog* dialog) {
         QObject::connect(dialog->findChild<QLineEdit*>(), &QLineEdit::textEdited, list, &QTreeView::clearSelection);
 }
 
+// GTK's panel is some 820 pixels high, and Xfce leaves its buttons below the edge of a small laptop's screen.
+QFileDialog* filePanel(const QString& title, const QString& folder) {
+    auto* dialog = new QFileDialog(panelOwner(), title, folder);
+    const bool isCutOff = qgetenv("XDG_CURRENT_DESKTOP") == "XFCE" && UI::roomForOtherPrograms().height() < 820;
+    dialog->setOption(QFileDialog::DontUseNativeDialog, isCutOff);
+    return dialog;
+}
+
 // Shows the panel and answers with what was chosen, or nothing.
 QFuture<QStringList> show(QFileDialog* dialog) {
     makeRoomForColumns(dialog);
@@ -333,7 +341,7 @@ public:
 
 QCoro::Task<QStringList> WidgetDesktop::chooseFiles(OpenPanel panel) {
     QFileDialog* dialog = panel.files && panel.folders ? new FileOrFolderDialog(panelOwner(), panel)
-                                                       : new QFileDialog(panelOwner(), panel.title, panel.folder);
+                                                       : filePanel(panel.title, panel.folder);
     if (panel.folder.isEmpty()) openAtLastChoice(dialog);
     const bool onlyFolders = panel.folders && !panel.files;
     dialog->setFileMode(onlyFolders      ? QFileDialog::Directory
@@ -348,7 +356,7 @@ QCoro::Task<QStringList> WidgetDesktop::chooseFiles(OpenPanel panel) {
 }
 
 QCoro::Task<std::optional<QString>> WidgetDesktop::chooseTarget(SavePanel panel) {
-    auto* dialog = new QFileDialog(panelOwner(), panel.title, panel.folder);
+    QFileDialog* dialog = filePanel(panel.title, panel.folder);
     if (panel.folder.isEmpty()) openAtLastChoice(dialog);
     dialog->setAcceptMode(QFileDialog::AcceptSave);
     // Qt's own question waits in a nested loop: asked twice, or while the session ends, it takes the program with it.
