@@ -17,8 +17,7 @@ inline bool enter() {
     if (qEnvironmentVariableIsSet("VEXO_TOR_NETWORK")) return true;
     const testing::TestInfo& test = *testing::UnitTest::GetInstance()->current_test_info();
     const CommandResult result = runCommand(inCheckout("Tests/Support/Tor/network"),
-                                            {"env", "-u", "GTEST_TOTAL_SHARDS", "-u", "GTEST_SHARD_INDEX",
-                                             QCoreApplication::applicationFilePath(),
+                                            {QCoreApplication::applicationFilePath(),
                                              QString("--gtest_filter=%1.%2").arg(test.test_suite_name(), test.name())});
     EXPECT_TRUE(result.ok && result.output.contains("1 test from"))
         << qUtf8Printable(result.output + u'\n' + result.error);

@@ -283,7 +283,7 @@ TEST(SavedMachine, goesOnWhereItWas) {
     MachineConfiguration configuration = tinyMachine(console, u"52:54:00:aa:00:03"_s);
     configuration.clipboard = true;
     configuration.share = FolderShare{u"Share"_s, {{u"folder"_s, folder.path()}}};
-    QByteArray address;
+    QByteArray address, greeting;
     int count = 0;
     {
         VirtualMachine machine(configuration);
@@ -310,6 +310,7 @@ TEST(SavedMachine, goesOnWhereItWas) {
 
         count = console.run("until [ -s /tmp/lines ]; do sleep 0; done; wc -l </tmp/lines").toInt();
         EXPECT_GT(count, 0);
+        greeting = console.run("until [ -s /tmp/agent ]; do sleep 0; done; wc -c </tmp/agent");
         ASSERT_EQ(failureOf(machine.saveState(state)).toStdString(), "");
         EXPECT_EQ(machine.state(), VirtualMachine::State::paused);
         EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList{u"memory"_s});
@@ -333,11 +334,9 @@ TEST(SavedMachine, goesOnWhereItWas) {
     EXPECT_EQ(console.run("until [ $(wc -l </tmp/lines) -gt " + later + " ]; do sleep 0; done; echo goes on"),
               "goes on");
     EXPECT_TRUE(pageOf(machine).endsWith("Tiny guest at " + address + "\n"));
-    const QByteArray heard = console.run("wc -c </tmp/agent");
-    machine.setClipboard(u"from the host"_s);
-    EXPECT_EQ(console.run("until [ $(wc -c </tmp/agent) -gt " + heard + " ]; do sleep 0; done; ls /tmp/agent*"),
+    EXPECT_EQ(console.run("until [ $(wc -c </tmp/agent) -gt " + greeting + " ]; do sleep 0; done; ls /tmp/agent*"),
               "/tmp/agent")
-        << "the clipboard's agent would give up";
+        << "the clipboard's agent is greeted anew, or would give up";
     {
         // A machine made from it goes on beside it, and is told apart though its guest keeps the address.
         GuestConsole twinConsole;
@@ -363,8 +362,8 @@ TEST(SavedMachine, goesOnWhereItWas) {
 }
 
 TEST(SavedMachine, goesOnOnlyWhereItsProcessorIs) {
-    const HostProcessor amd{u"AuthenticAMD"_s, u"Ryzen 9"_s, {0b1111, 0b11}},
-        unknown{amd.maker, amd.model, {}}, older{amd.maker, u"Ryzen 3"_s, {0b1111, 0b1}}, newer{amd.maker, u"Ryzen 10"_s, {0b1111, 0b111}},
+    const HostProcessor amd{u"AuthenticAMD"_s, u"Ryzen 9"_s, {0b1111, 0b11}}, unknown{amd.maker, amd.model, {}},
+        older{amd.maker, u"Ryzen 3"_s, {0b1111, 0b1}}, newer{amd.maker, u"Ryzen 10"_s, {0b1111, 0b111}},
         intel{u"GenuineIntel"_s, u"Core i9"_s, {0b1111, 0b111}}, pi4{u"0x41 0xd08"_s, u"arm64 0xd08"_s, {0b1, 0b1}},
         pi5{u"0x41 0xd0b"_s, u"arm64 0xd0b"_s, {0b11, 0b1}}, unnamedARM{u"0x41"_s, u"arm64"_s, {0b1, 0b1}};
     const QStringList arm{u"-machine"_s, u"virt-7.2,accel=tcg"_s},
@@ -423,7 +422,7 @@ static bool wasRunApart() {
         u"--gtest_filter=%1.%2"_s.arg(QLatin1StringView(test->test_suite_name()), QLatin1StringView(test->name()));
     const CommandResult inside = runCommand(u"unshare"_s, {u"-m"_s, u"-n"_s, u"env"_s, u"VEXO_IS_APART=1"_s,
                                                            QCoreApplication::applicationFilePath(), filter});
-    EXPECT_TRUE(inside.ok) << qPrintable(inside.output + u'\n' + inside.error);
+    EXPECT_TRUE(inside.ok && inside.output.contains("1 test from")) << qPrintable(inside.output + u'\n' + inside.error);
     return true;
 }
 
