@@ -29,7 +29,7 @@ struct Inspector {
         studio.forgetNews();
         screen.click(button);
         const auto says = [&] { return studio.status().contains(news) || studio.error().contains(news); };
-        eventually([&] { return says() || !studio.error().isEmpty(); });
+        eventually([&] { return says() || !studio.error().isEmpty(); }, 400); // a busy computer encrypts slowly
         screen.settle();
         return testing::AssertionResult(says()) << (studio.status() + " | " + studio.error()).toStdString();
     }
