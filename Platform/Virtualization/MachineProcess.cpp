@@ -220,8 +220,7 @@ QCoro::Task<std::shared_ptr<ScreenConnection>> MachineProcess::screen() {
 QCoro::Task<> MachineProcess::releaseKeys() {
     if (!m_screen) co_return;
     m_screen->releaseKeys();
-    const QDeadlineTimer deadline(5000);
-    while (m_screen->underway() > 0 && !m_screen->hasEnded() && !deadline.hasExpired()) co_await QCoro::sleepFor(5ms);
+    co_await until(*this, 5s, [&] { return m_screen->underway() == 0 || m_screen->hasEnded(); });
 }
 
 QCoro::Task<> MachineProcess::plugClipboard() {

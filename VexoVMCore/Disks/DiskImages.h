@@ -20,8 +20,8 @@ qint64 actualAllocatedBytes(const QString& path); // 0 when it can't be read
 qint64 sizeInGB(const QString& disk);             // rounded up; 0 when there is none
 // Of a disk that is smaller than it was, as after a copy that ended early; nothing where it is whole or away.
 std::optional<qint64> leftOfCutOff(const QString& disk, qint64 sizeGB);
-// Those that are smaller than the machine's record says, as after a copy that ended early: "disk.img (2 of 32 GB)". The
-// record then says what is left.
+// Those that are smaller than the machine's record says, as after a copy that ended early: "disk.img (2 of 32 GB
+// left)". The record then says what is left.
 QStringList fitToCutOffDisks(VMMachineSpec& machine);
 // What was written to a disk so far; nothing where its drive can't tell, as with FAT and exFAT: they know no holes, so
 // that each file takes its whole size from the beginning.
