@@ -36,36 +36,56 @@ void expandSparseRawDisk(const VMMachineClaim& claim, const QString& path, qint6
 qint64 logicalFileSizeBytes(const QString& path) { return SparseFile::size(path).logical; }
 qint64 actualAllocatedBytes(const QString& path) { return SparseFile::size(path).allocated; }
 
-qint64 sizeInGB(const QString& disk) {
-    constexpr qint64 gigabyte = qint64(1) << 30;
-    return (logicalFileSizeBytes(disk) + gigabyte - 1) / gigabyte;
-}
+static qint64 inGB(qint64 bytes) { return (bytes + (1 << 30) - 1) >> 30; }
+qint64 sizeInGB(const QString& disk) { return inGB(logicalFileSizeBytes(disk)); }
 
-std::optional<qint64> leftOfCutOff(const QString& disk, qint64 sizeGB) {
-    const qint64 leftGB = sizeInGB(disk);
+std::optional<qint64> leftOfCutOff(const VMMachineSpec& machine, const QString& disk, qint64 sizeGB) {
+    const qint64 left = logicalFileSizeBytes(disk), whole = machine.diskBytes.value(machine.placeInBundle(disk));
     const QFileInfo file(disk);
-    const bool isKnown = leftGB > 0 || (file.isFile() && file.size() == 0); // a full drive gets empty files
-    return isKnown && leftGB < sizeGB ? std::optional(leftGB) : std::nullopt;
+    const bool isKnown = left > 0 || (file.isFile() && file.size() == 0); // a full drive gets empty files
+    // An earlier version may have put a smaller disk there since: it changes the size in GB only.
+    const bool isCutOff = whole > 0 && whole <= sizeGB << 30 ? left < whole : inGB(left) < sizeGB;
+    return isKnown && isCutOff ? std::optional(left) : std::nullopt;
 }
 
 QStringList fitToCutOffDisks(VMMachineSpec& machine) {
     if (!Platform::driveAnswers(QFileInfo(machine.bundlePath).path())) return {};
     QStringList cutOff;
-    const auto fit = [&](const QString& path, qint64& recordedGB) {
-        const auto leftGB = leftOfCutOff(path, recordedGB);
-        if (!leftGB) return;
-        cutOff << vexoText("{0} ({1} of {2} GB left)", "{0} ({2} GB'ın {1} GB'ı kaldı)",
-                           {QFileInfo(path).fileName(), *leftGB, recordedGB});
-        recordedGB = *leftGB;
+    QMap<QString, qint64> bytes;
+    const auto note = [&](const QString& path, bool isWhole) {
+        const QString place = machine.placeInBundle(path);
+        const qint64 now = isWhole ? logicalFileSizeBytes(path) : 0;
+        if (const qint64 size = now > 0 ? now : machine.diskBytes.value(place)) bytes[place] = size; // it may be away
     };
-    if (machine.diskSizeGB > 4) fit(machine.diskImagePath(), machine.diskSizeGB); // the least that a record says
-    for (VMExtraDisk& disk : machine.extraDisks) {
+    const auto fit = [&](const QString& path, qint64& recordedGB) {
+        if (const auto left = leftOfCutOff(machine, path, recordedGB)) {
+            const QString leftGB = QString::number(double(*left * 100 >> 30) / 100); // never as much as there was
+            cutOff << vexoText("{0} ({1} of {2} GB left)", "{0} ({2} GB'ın {1} GB'ı kaldı)",
+                               {QFileInfo(path).fileName(), leftGB, recordedGB});
+            recordedGB = inGB(*left);
+        }
+        note(path, true);
+    };
+    // 4 GB are the least that a new record says.
+    if (const QString disk = machine.diskImagePath();
+        machine.diskSizeGB > 4 || machine.diskBytes.value(machine.placeInBundle(disk)) > 0)
+        fit(disk, machine.diskSizeGB);
+    else
+        note(disk, true);
+    const auto ifItsOwn = [](const auto& look) {
         try {
-            fit(machine.extraDiskPath(disk), disk.sizeGB);
+            look();
         } catch (const Platform::Files::Error&) {
             // Its name leads out of the machine's folder: it isn't the machine's.
         }
-    }
+    };
+    for (VMExtraDisk& disk : machine.extraDisks) ifItsOwn([&] { fit(machine.extraDiskPath(disk), disk.sizeGB); });
+    for (const VMSnapshot& snapshot : machine.snapshots)
+        ifItsOwn([&] { // who goes back to one that was cut off is asked then
+            const QString disk = machine.snapshotFilePath(snapshot.diskCloneFilename);
+            note(disk, !leftOfCutOff(machine, disk, snapshot.diskSizeGB));
+        });
+    machine.diskBytes = bytes;
     return cutOff;
 }
 

@@ -18,10 +18,10 @@ void expandSparseRawDisk(const VMMachineClaim& claim, const QString& path, qint6
 qint64 logicalFileSizeBytes(const QString& path); // 0 when it can't be read
 qint64 actualAllocatedBytes(const QString& path); // 0 when it can't be read
 qint64 sizeInGB(const QString& disk);             // rounded up; 0 when there is none
-// Of a disk that is smaller than it was, as after a copy that ended early; nothing where it is whole or away.
-std::optional<qint64> leftOfCutOff(const QString& disk, qint64 sizeGB);
-// Those that are smaller than the machine's record says, as after a copy that ended early: "disk.img (2 of 32 GB
-// left)". The record then says what is left.
+// The bytes of a disk that is smaller than it was, as after a copy that ended early; nothing where it is whole or away.
+std::optional<qint64> leftOfCutOff(const VMMachineSpec& machine, const QString& disk, qint64 sizeGB);
+// Those that are smaller than the machine's record says, as after a copy that ended early: "disk.img (1.86 of 2 GB
+// left)". The record then says what is there.
 QStringList fitToCutOffDisks(VMMachineSpec& machine);
 // What was written to a disk so far; nothing where its drive can't tell, as with FAT and exFAT: they know no holes, so
 // that each file takes its whole size from the beginning.

@@ -41,8 +41,8 @@ bool memoryFitsDataDisks(const VMSnapshot& snapshot, const VMMachineSpec& machin
 // True when the machine is hibernated afterwards. The caller stores what is as it was then.
 bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, const VMMachineSpec& machine,
                      const VMDiskWork& work = {});
-// Takes over into a record what the snapshot's disk starts on, and all that its memory fits where that comes back. What
-// somebody has switched off since, stays off.
+// Takes over into a record how large the snapshot's disk was, what it starts on, and all that its memory fits where
+// that comes back. What somebody has switched off since, stays off.
 void adoptHardware(VMMachineSpec& machine, const VMSnapshot& snapshot, bool isHibernated);
 VMManagerService::Clone branchMachineFromSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot,
                                                   const VMMachineSpec& source, const QString& newName,

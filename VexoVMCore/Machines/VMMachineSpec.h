@@ -75,6 +75,7 @@ struct VMMachineSpec {
     std::optional<QDateTime> lastBootedAt;
     bool hasCardBehindBridge = false; // an imported system knows its network card by that place
     bool cameByLink = false;          // and nobody has agreed to start it yet
+    QMap<QString, qint64> diskBytes;  // of each disk when it was last seen whole, by its place in the machine's folder
     QString notes;
     bool operator==(const VMMachineSpec&) const = default;
 
@@ -118,6 +119,7 @@ struct VMMachineSpec {
     // lead out of the folder.
     QString extraDiskPath(const VMExtraDisk& disk) const;
     QString snapshotFilePath(const QString& filename) const;
+    QString placeInBundle(const QString& file) const { return file.mid(bundlePath.size() + 1); }
 
     quint64 memoryBytes() const;
     qint64 diskSizeBytes() const;
@@ -202,6 +204,7 @@ struct VMMachineSpec {
         f.field("createdAt", &M::createdAt, [](const M&) { return Platform::currentSecond(); });
         f.field("lastBootedAt", &M::lastBootedAt);
         f.field("cameByLink", &M::cameByLink);
+        f.field("diskBytes", &M::diskBytes);
         f.field("notes", &M::notes);
         f.then([](M& m) { m.afterReading(); });
     }

@@ -164,7 +164,9 @@ TEST(Disks, OneThatWasCutOffOnItsWayIsToldOfAndUsedOnlyOnAPersonsWord) {
         studio->refreshDiskAndHibernationCache();
         return eventually([&] { return studio->cachedPrimaryDiskBytes.contains(id); });
     };
-    for (const auto& [size, told] : {std::pair(0, "disk.img (0 of"), {2'000'000'000, "disk.img (2 of"}}) {
+    for (const auto& [size, told] : {std::pair<qint64, const char*>(0, "disk.img (0 of"),
+                                     {2'000'000'000, "disk.img (1.86 of"},
+                                     {(sizeGB << 30) - 100'000'000, ".9 of"}}) {
         ASSERT_TRUE(QFile::resize(disk, size) && measured());
         EXPECT_TRUE(eventually([&] { return studio.error().contains(told); })) << qPrintable(studio.error());
         EXPECT_EQ(studio.machine().diskSizeGB, sizeGB);
@@ -176,7 +178,7 @@ TEST(Disks, OneThatWasCutOffOnItsWayIsToldOfAndUsedOnlyOnAPersonsWord) {
 
     for (const Asker by : {Asker::launch, Asker::confirmedLink}) {
         EXPECT_FALSE(studio.request(studio->startMachine(id, {.by = by})));
-        EXPECT_TRUE(studio.error().contains("disk.img (2 of")) << qPrintable(studio.error());
+        EXPECT_TRUE(studio.error().contains("disk.img (1.86 of")) << qPrintable(studio.error());
     }
     studio.desktop.buttons = {"Cancel"};
     EXPECT_FALSE(studio.request(studio->disks().expandPrimaryDisk(id, 8)));
@@ -198,6 +200,53 @@ TEST(Disks, OneThatWasCutOffOnItsWayIsToldOfAndUsedOnlyOnAPersonsWord) {
     await(studio->confirmCutOffDisks(id, Asker::person));
     EXPECT_EQ(std::pair(studio.machine().diskSizeGB, studio.machine().autoExpandDisk), std::pair(qint64(2), false));
     await(studio->confirmCutOffDisks(id, Asker::launch)); // it is no question any more
+}
+
+TEST(Disks, WhatLacksItsLastMegabytesIsCutOffAndWhatAPersonPutThereIsWhole) {
+    TestStudio studio({"web"}, [](auto& state) { QFile::resize(state.machines[0].diskImagePath(), 2ll << 30); });
+    const QUuid id = studio.id();
+    ASSERT_TRUE(studio.request(studio->disks().addSecondaryDisk(id, "Photos", 2)));
+    ASSERT_TRUE(studio.request(studio->snapshots().createSnapshot(id, "Before", "")));
+    const VMMachineSpec machine = studio.machine();
+    const QString disk = machine.diskImagePath(), data = machine.extraDiskPath(machine.extraDisks[0]),
+                  saved = machine.snapshotFilePath(machine.snapshots[0].diskCloneFilename);
+    const auto isKnown = [&] {
+        return eventually([&] {
+            studio->refreshDiskAndHibernationCache();
+            const QMap<QString, qint64> sizes = studio.machine().diskBytes;
+            return std::ranges::all_of(QStringList{disk, data, saved}, [&](const QString& file) {
+                return sizes.value(machine.placeInBundle(file)) == QFileInfo(file).size();
+            });
+        });
+    };
+    ASSERT_TRUE(isKnown());
+    for (const QString& file : {disk, data}) {
+        ASSERT_TRUE(QFile::resize(file, 2'000'000'000)); // 7 % are missing
+        EXPECT_FALSE(studio.request(studio->startMachine(id, {.by = Asker::launch})));
+        EXPECT_TRUE(studio.error().contains(QFileInfo(file).fileName() + " (1.86 of 2")) << qPrintable(studio.error());
+        EXPECT_EQ(QFileInfo(file).size(), 2'000'000'000);
+        ASSERT_TRUE(QFile::resize(file, 2ll << 30));
+    }
+    ASSERT_TRUE(QFile::resize(saved, 2'000'000'000));
+    studio.desktop.buttons = {"Cancel"};
+    EXPECT_FALSE(studio.request(studio->snapshots().restoreSnapshot(machine.snapshots[0].id, id)));
+    ASSERT_TRUE(QFile::resize(saved, 2ll << 30));
+
+    const auto isWhole = [&] { return studio.passes(studio->confirmCutOffDisks(id, Asker::launch)); };
+    ASSERT_TRUE(QFile::resize(disk, 2'900'000'000)); // grown by hand
+    EXPECT_TRUE(isWhole() && isKnown());
+    const QString other = studio.folder.filePath("other.qcow2");
+    ASSERT_TRUE(runCommand("qemu-img", {"create", "-f", "qcow2", other, "2300M"}).ok);
+    studio.desktop.choices = {{other}};
+    EXPECT_TRUE(studio.request(studio->disks().importAndConvertExternalDisk(id))) << qPrintable(studio.error());
+    EXPECT_EQ(QFileInfo(disk).size(), 2300ll << 20);
+    EXPECT_TRUE(isWhole() && isKnown());
+    EXPECT_TRUE(studio.request(studio->snapshots().restoreSnapshot(machine.snapshots[0].id, id)));
+    EXPECT_TRUE(isWhole() && isKnown());
+    studio->updateMachine(id, [&](auto& record) { // as an earlier version leaves it that replaces the disk
+        record.diskBytes[machine.placeInBundle(disk)] = 32ll << 30;
+    });
+    EXPECT_TRUE(isWhole() && isKnown());
 }
 
 } // namespace

@@ -14,6 +14,7 @@ struct DiskFacts {
     QHash<QUuid, qint64> allocatedBytes, primaryBytes, diskSizeGB;
     QSet<QUuid> hibernated, secureBoot, missingInstaller, away;
     QHash<QUuid, QStringList> cutOff;
+    QHash<QUuid, QMap<QString, qint64>> diskBytes;
 };
 
 DiskFacts measure(const QList<VMMachineSpec>& machines) {
@@ -38,6 +39,7 @@ DiskFacts measure(const QList<VMMachineSpec>& machines) {
         VMMachineSpec left = machine;
         if (const QStringList disks = DiskAndAPFSSnapshotEngine::fitToCutOffDisks(left); !disks.isEmpty())
             facts.cutOff[machine.id] = disks;
+        facts.diskBytes[machine.id] = left.diskBytes;
         if (const auto hasMemory = hasMemoryOnDisk(machine); !hasMemory)
             facts.away += machine.id;
         else if (*hasMemory)
@@ -84,11 +86,13 @@ QCoro::Task<> VMStudioViewModel::Private::measureDisks() {
     // during the measurement knows better.
     for (const auto& machine : measured)
         if (const qint64 sizeGB = facts.diskSizeGB.value(machine.id);
-            sizeGB > 0 && sizeGB != machine.diskSizeGB && !facts.cutOff.contains(machine.id))
+            sizeGB > 0 && !facts.cutOff.contains(machine.id) &&
+            (sizeGB != machine.diskSizeGB || facts.diskBytes[machine.id] != machine.diskBytes))
             studio.updateMachine(machine.id, [&](VMMachineSpec& record) {
-                if (record.diskSizeGB != machine.diskSizeGB) return;
+                if (record.diskSizeGB != machine.diskSizeGB || record.diskBytes != machine.diskBytes) return;
                 record.pendingAutoGrowPartition |= sizeGB > record.diskSizeGB;
                 setDiskSize(record, sizeGB);
+                record.diskBytes = facts.diskBytes[machine.id];
             });
     studio.secureBootEnabledVMIDs.setAll(facts.secureBoot);
     tellOfCutOffDisks(measured, facts.cutOff);
@@ -98,8 +102,9 @@ void VMStudioViewModel::Private::tellOfCutOffDisks(const QList<VMMachineSpec>& m
                                                    QHash<QUuid, QStringList> cutOff) {
     const auto before = cutOffDisks.all();
     for (const VMMachineSpec& machine : measured)
-        if (const auto now = studio.machine(machine.id);
-            !now || now->diskSizeGB != machine.diskSizeGB || now->extraDisks != machine.extraDisks)
+        if (const auto now = studio.machine(machine.id); !now || now->diskSizeGB != machine.diskSizeGB ||
+                                                         now->extraDisks != machine.extraDisks ||
+                                                         now->diskBytes != machine.diskBytes)
             cutOff.remove(machine.id); // its record has changed during the measurement
     cutOffDisks.setAll(cutOff);
     for (const VMMachineSpec& machine : measured)

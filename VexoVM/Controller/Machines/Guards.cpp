@@ -67,6 +67,7 @@ QCoro::Task<> VMStudioViewModel::confirmCutOffDisks(QUuid id, Asker by, bool isB
     updateMachine(id, [&left = left](VMMachineSpec& machine) {
         machine.diskSizeGB = left.diskSizeGB;
         machine.extraDisks = left.extraDisks;
+        machine.diskBytes = left.diskBytes;
         machine.autoExpandDisk = false;
     });
 }

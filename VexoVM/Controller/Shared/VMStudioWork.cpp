@@ -297,5 +297,6 @@ QString forwardsRemark(const QList<VMPortForwardRule>& imported) {
 
 void setDiskSize(VMMachineSpec& machine, qint64 sizeGB) {
     machine.diskSizeGB = sizeGB;
+    machine.diskBytes.remove(machine.placeInBundle(machine.diskImagePath())); // it may be another disk
     machine.maxAutoExpandDiskGB = qMax(machine.maxAutoExpandDiskGB, sizeGB);
 }

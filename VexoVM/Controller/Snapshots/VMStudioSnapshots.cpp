@@ -91,7 +91,7 @@ Operation VMStudioSnapshots::restoreSnapshot(QUuid snapshotID, QUuid id) {
     const auto isCutOff = [machine, snapshot] {
         Platform::mustAnswer(machine.bundlePath);
         const QString file = machine.snapshotFilePath(snapshot->diskCloneFilename);
-        return DiskAndAPFSSnapshotEngine::leftOfCutOff(file, snapshot->diskSizeGB).has_value();
+        return DiskAndAPFSSnapshotEngine::leftOfCutOff(machine, file, snapshot->diskSizeGB).has_value();
     };
     if (co_await Platform::inBackground(isCutOff))
         co_await studio.confirmLoss(
