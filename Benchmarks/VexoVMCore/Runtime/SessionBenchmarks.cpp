@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Descriptor.h"
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/MonitorConnection.h"
 #include "Platform/Virtualization/QEMUPackages.h"
@@ -9,9 +10,11 @@
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 #include <benchmark/benchmark.h>
 #include <csignal>
+#include <netinet/in.h>
 #include <sys/prctl.h>
+#include <thread>
 
-// Machines that start, resume and read their disk, beside a QEMU that does no more than that.
+// Machines that start, resume, read their disk and use the network, beside a QEMU that does no more than that.
 namespace {
 
 using namespace Platform;
@@ -137,22 +140,58 @@ template<class Machine> void SaveAndResume(benchmark::State& state) {
     machine.stop();
 }
 
+// Returns once the guest has run the line.
+void run(auto& machine, const QString& line) {
+    static int count = 0;
+    const auto says = [&](const QString& text) {
+        if (!eventually([&] { return machine.output().contains(text); }, 300)) qFatal("no guest");
+    };
+    says(u"/ # "_s); // what is typed before is lost
+    machine.type(line + u"; echo rou''nd %1."_s.arg(++count));
+    says(u"round %1."_s.arg(count));
+}
+
 // What a guest's programs do as they start. The host has all of it in its cache.
 template<class Machine> void SmallDiskReads(benchmark::State& state) {
     Machine machine;
     machine.start();
-    int round = 0;
-    const auto run = [&](const QString& line) {
-        machine.type(line + u"; echo rou''nd %1."_s.arg(++round));
-        const auto isDone = [&] { return machine.output().contains(u"round %1."_s.arg(round)); };
-        if (!eventually(isDone, 300)) state.SkipWithError("no guest");
-    };
-    run(u"echo 0 >/sys/block/vda/queue/read_ahead_kb"_s);
+    run(machine, u"echo 0 >/sys/block/vda/queue/read_ahead_kb"_s);
     for (auto _ : state)
-        run(u"echo 3 >/proc/sys/vm/drop_caches; for i in 0 1 2 3; do dd if=/dev/vda of=/dev/null bs=4k count=4096 "
+        run(machine,
+            u"echo 3 >/proc/sys/vm/drop_caches; for i in 0 1 2 3; do dd if=/dev/vda of=/dev/null bs=4k count=4096 "
             "skip=$((i * 4096)) & done; wait"_s);
     state.SetItemsProcessed(state.iterations() * 4 * 4096);
     machine.stop();
+}
+
+// Between a guest and this computer, through the user network.
+enum Way { toGuest, fromGuest };
+template<class Machine, Way way> void Network(benchmark::State& state) {
+    constexpr qint64 size = 32 << 20;
+    const Descriptor server(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t length = sizeof address;
+    if (::bind(server.get(), reinterpret_cast<sockaddr*>(&address), length) != 0 || ::listen(server.get(), 1) != 0 ||
+        ::getsockname(server.get(), reinterpret_cast<sockaddr*>(&address), &length) != 0)
+        qFatal("no server");
+    qint64 moved = 0;
+    const std::jthread peer([&] {
+        std::vector<char> bytes(1 << 20);
+        for (int guest; (guest = ::accept4(server.get(), nullptr, nullptr, SOCK_CLOEXEC)) >= 0; ::close(guest))
+            for (qint64 left = size, part = 1; left > 0 && part > 0; left -= part, moved += part)
+                part = way == fromGuest ? ::recv(guest, bytes.data(), bytes.size(), 0)
+                                        : ::send(guest, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    });
+    Machine machine;
+    machine.start();
+    const QString connection = u"nc 10.0.2.2 %1"_s.arg(ntohs(address.sin_port));
+    for (auto _ : state)
+        run(machine,
+            way == fromGuest ? u"dd if=/dev/zero bs=64k count=512 | "_s + connection : connection + u" >/dev/null"_s);
+    machine.stop();
+    ::shutdown(server.get(), SHUT_RDWR); // ends its thread
+    if (moved != state.iterations() * size) state.SkipWithError("not all has arrived");
+    state.SetBytesProcessed(moved);
 }
 
 BENCHMARK(StartToFirstSerialByte<Ours>)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
@@ -161,5 +200,9 @@ BENCHMARK(SaveAndResume<Ours>)->Unit(benchmark::kMillisecond)->UseManualTime()->
 BENCHMARK(SaveAndResume<Bare>)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(3);
 BENCHMARK(SmallDiskReads<Ours>)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
 BENCHMARK(SmallDiskReads<Bare>)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
+BENCHMARK(Network<Ours, toGuest>)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
+BENCHMARK(Network<Bare, toGuest>)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
+BENCHMARK(Network<Ours, fromGuest>)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
+BENCHMARK(Network<Bare, fromGuest>)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
 
 } // namespace
