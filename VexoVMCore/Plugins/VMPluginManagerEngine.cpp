@@ -6,6 +6,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Guests/MaskSecrets.h"
 #include "VexoVMCore/Plugins/VMPluginPackage.h"
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QMutex>
 #include <QTcpSocket>
@@ -158,7 +159,8 @@ QCoro::Task<VMPluginManagerEngine::SafeCommand> VMPluginManagerEngine::SafeComma
     co_return SafeCommand(command);
 }
 
-QCoro::Task<> VMPluginManagerEngine::startHostDaemon(QString id, SafeCommand safe, QStringList secretsToMask) {
+QCoro::Task<> VMPluginManagerEngine::startHostDaemon(QString id, SafeCommand safe, QStringList secretsToMask,
+                                                     QList<quint16> ports) {
     const VMPluginHostCommand& command = safe.m_command;
     if (m_daemons.contains(id)) throw Platform::Error(vexoText("It is running already.", "Zaten çalışıyor."));
     const auto daemon = std::make_shared<Daemon>();
@@ -177,7 +179,13 @@ QCoro::Task<> VMPluginManagerEngine::startHostDaemon(QString id, SafeCommand saf
     m_daemons.insert(id, daemon);
     if (onRuntimeStatusChanged) onRuntimeStatusChanged(id, {.isRunning = true});
     Platform::spawn(follow(id, daemon));
-    co_await QCoro::sleepFor(std::chrono::milliseconds(600)); // a wrong argument or a taken port shows by then
+    // A wrong argument or a taken port shows by then. Others log in to a guest, or fail to, before they listen.
+    co_await QCoro::sleepFor(std::chrono::milliseconds(600));
+    const QDeadlineTimer latest(std::chrono::seconds(30));
+    for (const quint16 port : ports)
+        while (daemon->process->isRunning() && !latest.hasExpired() &&
+               !co_await Platform::inBackground(isPortOnline, port))
+            co_await QCoro::sleepFor(std::chrono::milliseconds(200));
     if (daemon->process->isRunning()) co_return;
     if (const QString problem = daemon->problem(co_await daemon->process->exit()); !problem.isEmpty())
         throw Platform::Error(problem);

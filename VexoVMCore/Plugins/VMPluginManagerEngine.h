@@ -33,8 +33,8 @@ public:
         explicit SafeCommand(VMPluginHostCommand command) : m_command(std::move(command)) {}
         VMPluginHostCommand m_command;
     };
-    // Throws when the daemon is running already, or fails at its outset.
-    QCoro::Task<> startHostDaemon(QString id, SafeCommand safe, QStringList secretsToMask);
+    // Returns once these ports answer. Throws when the daemon is running already, or fails at its outset.
+    QCoro::Task<> startHostDaemon(QString id, SafeCommand safe, QStringList secretsToMask, QList<quint16> ports);
     QCoro::Task<bool> stopHostDaemon(QString id); // once it has ended; false when none ran
     void stopAllHostDaemons();
 

@@ -369,17 +369,26 @@ TEST_F(Plugins, StartAndStopSayWhatHappenedAndSecretsStayInTheKeyring) {
     EXPECT_EQ(problem(plugins.startHostPluginDaemon("mine", {})), "Set 'token' first.");
 }
 
-TEST_F(Plugins, WhatRunsAlreadyIsNotStartedOnceMore) {
+TEST_F(Plugins, AServiceHereHasStartedWhenItsPortAnswersUnlessItDidBefore) {
     QTcpServer service;
     ASSERT_TRUE(service.listen(QHostAddress::LocalHost));
-    VMPluginManifest manifest = daemon("exec sleep 900");
-    manifest.portForwards = {{"Mine", service.serverPort()}};
+    const quint16 port = service.serverPort();
     TestStudio studio;
-    ASSERT_TRUE(studio.request(studio->plugins().saveEditedPlugin(manifest)));
-    EXPECT_FALSE(studio.request(studio->plugins().startHostPluginDaemon("mine", {})));
+    VMStudioPlugins& plugins = studio->plugins();
+    const auto start = [&](const QString& script) {
+        VMPluginManifest manifest = daemon("sleep 1; " + script, {QString::number(port)});
+        manifest.portForwards = {{"Mine", port}};
+        studio.desktop.buttons = {"Replace"};
+        return studio.request(plugins.saveEditedPlugin(manifest)) &&
+               studio.request(plugins.startHostPluginDaemon("mine", {}));
+    };
+    EXPECT_FALSE(start("exec sleep 900"));
     EXPECT_TRUE(studio.status().contains("'Mine' seems to be running")) << studio.status().toStdString();
     service.close();
-    EXPECT_TRUE(studio.request(studio->plugins().startHostPluginDaemon("mine", {})));
+    EXPECT_FALSE(start("echo No such key >&2; exit 255"));
+    EXPECT_THAT(qPrintable(studio.error()), HasSubstr("No such key"));
+    EXPECT_TRUE(start("exec python3 -m http.server -b 127.0.0.1 $0"));
+    EXPECT_TRUE(VMPluginManagerEngine::isPortOnline(port));
 }
 
 TEST_F(Plugins, EveryMachineGetsAPortOfItsOwnAndDetachingRemovesOnlyThat) {

@@ -138,14 +138,15 @@ Operation VMStudioPlugins::startHostPluginDaemon(QString id, std::optional<QUuid
     const auto safe = co_await VMPluginManagerEngine::SafeCommand::of(
         VMPluginPlaceholders::filled(command, filling.values), filling.values.value("vm.login").split(u'\n'));
     const bool isOurs = pluginRuntimeStatuses.value(plugin.manifest.id).isRunning;
-    for (const VMPluginPortSpec& port : plugin.manifest.portForwards) // its maker may have set it up as a service
-        if (!isOurs && !port.guestPort &&
-            co_await Platform::inBackground(VMPluginManagerEngine::isPortOnline, port.hostPort))
+    QList<quint16> ports;
+    for (const VMPluginPortSpec& port : plugin.manifest.portForwards)
+        if (!port.guestPort) ports << port.hostPort;
+    for (const quint16 port : ports) // its maker may have set it up as a service
+        if (!isOurs && co_await Platform::inBackground(VMPluginManagerEngine::isPortOnline, port))
             throw Declined(vexoText("Port {0} answers already: '{1}' seems to be running.",
-                                    "{0} portu zaten yanıt veriyor: '{1}' çalışıyor görünüyor.",
-                                    {port.hostPort, name}));
+                                    "{0} portu zaten yanıt veriyor: '{1}' çalışıyor görünüyor.", {port, name}));
     if (studio.work().quitting().stop_requested() || !require(id).state.isEnabled) throw Declined();
-    co_await pluginEngine.startHostDaemon(plugin.manifest.id, safe, filling.secrets);
+    co_await pluginEngine.startHostDaemon(plugin.manifest.id, safe, filling.secrets, ports);
     Platform::spawn(probeWhileItComesUp());
     if (!pluginRuntimeStatuses.value(plugin.manifest.id).isRunning)
         co_return {vexoText("'{0}' ran and has ended.", "'{0}' çalıştı ve sona erdi.", {name})};
