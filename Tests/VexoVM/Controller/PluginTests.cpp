@@ -242,10 +242,13 @@ TEST_F(Plugins, AGuestThatRestartsItselfGetsItsConnectedDaemonsAnew) {
     studio->runtimeController.onGuestAddress(studio.id(), "10.0.2.15");
     const auto run = [&] { return plugins.runningPlugins().size() == 2 && !plugins.isStarting("connected"); };
     ASSERT_TRUE(eventually(run));
+    for (const char* id : {"connected", "own"}) // a person starts them no differently
+        ASSERT_TRUE(studio.request(plugins.stopHostPluginDaemon(id)) &&
+                    studio.request(plugins.startHostPluginDaemon(id, studio.id())));
 
     studio->runtimeController.onGuestReset(studio.id());
-    EXPECT_TRUE(eventually([&] { return starts("connected") == 2 && run(); }));
-    EXPECT_EQ(starts("own"), 1);
+    EXPECT_TRUE(eventually([&] { return starts("connected") == 3 && run(); }));
+    EXPECT_EQ(starts("own"), 2);
     studio.report(VMRunState::stopped);
     EXPECT_TRUE(eventually([&] { return plugins.runningPlugins().isEmpty(); }));
 }

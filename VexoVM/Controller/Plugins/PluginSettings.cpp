@@ -120,8 +120,9 @@ Operation VMStudioPlugins::attach(QString id, QUuid vmID) {
 
 Operation VMStudioPlugins::detach(QString id, QUuid vmID) {
     const VMInstalledPlugin plugin = require(id);
+    const bool isOver = runningWith(vmID).contains(plugin.manifest.id);
     dropMachine(plugin, vmID);
-    if (m_autoStartedFor.value(plugin.manifest.id) == vmID) co_await pluginEngine.stopHostDaemon(plugin.manifest.id);
+    if (isOver) co_await pluginEngine.stopHostDaemon(plugin.manifest.id);
     refreshPluginPortHealth();
     co_return {};
 }

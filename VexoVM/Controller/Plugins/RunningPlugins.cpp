@@ -150,6 +150,7 @@ Operation VMStudioPlugins::startHostPluginDaemon(QString id, std::optional<QUuid
     Platform::spawn(probeWhileItComesUp());
     if (!pluginRuntimeStatuses.value(plugin.manifest.id).isRunning)
         co_return {vexoText("'{0}' ran and has ended.", "'{0}' çalıştı ve sona erdi.", {name})};
+    if (targetVM) m_startedFor.insert(plugin.manifest.id, *targetVM);
     co_return {vexoText("Started '{0}'.", "'{0}' başlatıldı.", {name})};
 }
 
@@ -168,9 +169,17 @@ Operation VMStudioPlugins::autoStart(QString id, QUuid vmID) {
                                        "'{0}', '{1}' ile başlamadı: henüz güvenilir değil.", {name, machine}));
     }
     const Outcome outcome = co_await startHostPluginDaemon(id, vmID, Asker::launch);
-    if (pluginRuntimeStatuses.value(id).isRunning) m_autoStartedFor.insert(id, vmID);
     if (!facts(studio.status(vmID).state).isActive) stopAutoStartPluginsForVM(vmID); // it has ended meanwhile
     co_return outcome;
+}
+
+QStringList VMStudioPlugins::runningWith(const QUuid& vmID) const {
+    QStringList ids = m_startedFor.keys(vmID);
+    ids.removeIf([&](const QString& id) {
+        const VMInstalledPluginState state = find(id).value_or(VMInstalledPlugin()).state;
+        return !state.autoStart || !state.attachedVMIDs.contains(vmID);
+    });
+    return ids;
 }
 
 void VMStudioPlugins::startAutoStartPluginsForVM(const QUuid& vmID) {
@@ -190,14 +199,14 @@ void VMStudioPlugins::stopAutoStartPluginsForVM(const QUuid& vmID) {
             if (other != gone && state.isEnabled && state.autoStart && plugins.studio.status(other).guestIPAddress)
                 co_return co_await plugins.studio.announced(plugins.autoStart(id, other));
     };
-    for (const QString& id : m_autoStartedFor.keys(vmID)) Platform::spawn(handOver(*this, id, vmID));
+    for (const QString& id : runningWith(vmID)) Platform::spawn(handOver(*this, id, vmID));
 }
 
 // A boot like any other. What was connected to the guest has ended with it, or waits for an answer that never comes;
 // what needs no guest runs on.
 QCoro::Task<> VMStudioPlugins::guestWasReset(QUuid vmID) {
     static const QSet<QString> connections{"vm.ip", "vm.sshHost", "vm.sshPort", "vm.login"};
-    for (const QString& id : m_autoStartedFor.keys(vmID)) {
+    for (const QString& id : runningWith(vmID)) {
         const auto command = find(id).value_or(VMInstalledPlugin()).manifest.hostCommand; // it may be edited away
         const QStringList names = VMPluginPlaceholders::namesIn(command.value_or(VMPluginHostCommand()));
         if (connections.intersects(QSet(names.begin(), names.end()))) co_await pluginEngine.stopHostDaemon(id);

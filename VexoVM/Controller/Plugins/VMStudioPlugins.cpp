@@ -11,7 +11,7 @@ VMStudioPlugins::VMStudioPlugins(VMStudioViewModel& studio) : VMStudioCapability
     pluginEngine.onStateFileProblem = [&studio](const QString& problem) { studio.warn(problem); };
     pluginEngine.onRuntimeStatusChanged = [this, refreshIfShown](const QString& id, const VMPluginRuntimeStatus& now) {
         pluginRuntimeStatuses.set(id, now);
-        if (!now.isRunning) m_autoStartedFor.remove(id);
+        if (!now.isRunning) m_startedFor.remove(id);
         if (now.problem.isEmpty() || isStarting(id)) return refreshIfShown(); // a start tells by itself how it went
         // A guest that shuts down or restarts ends its connections too, and that is no news: it gets a moment.
         QTimer::singleShot(std::chrono::seconds(15), [this, alive = lifetime(), id] {

@@ -81,6 +81,7 @@ private:
     QCoro::Task<VMInstalledPlugin> allowedToRun(QString id, Asker by);
     QCoro::Task<Filling> fillingFor(VMInstalledPlugin plugin, QStringList names, std::optional<QUuid> vmID);
     std::function<void(const QString&)> followingOutput(const QString& key, const QStringList& secrets);
+    QStringList runningWith(const QUuid& vmID) const; // that start and stop with it, whoever has started them
     void startAutoStartPluginsForVM(const QUuid& vmID);
     void stopAutoStartPluginsForVM(const QUuid& vmID);
     QCoro::Task<> guestWasReset(QUuid vmID);
@@ -89,6 +90,6 @@ private:
     VMPluginFolderWatcher m_watcher{pluginEngine.pluginsRootURL, [this] { followManifests(); }};
     Platform::PublishedSet<QString> m_underWay; // starts and guest actions
     Platform::PublishedMap<QString, QString> m_latestLines;
-    QHash<QString, QUuid> m_autoStartedFor;
+    QHash<QString, QUuid> m_startedFor;
     bool m_probesAgain = false;
 };
