@@ -3,9 +3,10 @@
 #include "Tests/Support/Command.h"
 #include <QSysInfo>
 
-// What a kernel does without, which spares an emulated guest a fifth of its start.
-inline const QString quickStart =
-    QStringLiteral("quiet nokaslr mitigations=off audit=0 cryptomgr.notests rcupdate.rcu_expedited=1");
+// What a kernel does without, which spares an emulated guest a third of its start. Programs that lie elsewhere each time
+// are translated anew each time: with norandmaps an ssh login costs a third, and one with sudo a quarter.
+inline const QString quickStart = QStringLiteral(
+    "quiet nokaslr norandmaps mitigations=off audit=0 cryptomgr.notests rcupdate.rcu_expedited=1");
 
 // A real Linux guest for tests, made of Debian's installer kernel and a few of its programs. Emulated, it takes six to
 // ten seconds to a shell on its console. Its network is up by then, it has written "Ready at ADDRESS", and port 80
