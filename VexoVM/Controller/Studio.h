@@ -106,7 +106,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
 
     // Creating.
     Operation finishSetup(QUuid id, Asker by);
-    QCoro::Task<bool> completeSetup(QUuid id, Asker by);                    // whether the machine is to boot then
+    QCoro::Task<VMPendingSetup> completeSetup(QUuid id, Asker by);          // which says how it is to boot then
     QCoro::Task<bool> importPendingDisk(QUuid id, QString image, Asker by); // false: it is to be downloaded again
 
     QCoro::Task<> ensureAtRest(QUuid id, MutationGuard guard);

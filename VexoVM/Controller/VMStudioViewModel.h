@@ -202,6 +202,7 @@ public:
     void skipSetup(const QUuid& id); // it stays as it is
     void giveUpPromisedBoot(const QUuid& id); // it stays off also once its image or its drive is there
     bool isUnfinished(const QUuid& id) const; // lacks something still, or is getting it
+    bool bootsLater(const QUuid& id) const;   // once it has all that
     void requireSetUp(const QUuid& id) const; // a copy of an unfinished one would lack the same, and pass for whole
     Operation cloneMachine(QUuid id);
     Operation deleteMachine(QUuid id); // at once: a front end asks before

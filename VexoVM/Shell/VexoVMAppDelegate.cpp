@@ -204,6 +204,7 @@ QCoro::Task<QString> VexoVMAppDelegate::settled(VMURLCommand::Action action, QUu
     if (action == stop) co_await m_viewModel.hasShutDown(id);
     if (action != start && action != startHeadless && action != launchBurner && action != bootStack)
         co_return QString();
+    if (m_viewModel.bootsLater(id)) co_return QString(); // which the answer says
     co_await m_viewModel.guests().hasAlias(id);
     const VMRuntimeStatus status = m_viewModel.status(id);
     const bool goesOn = facts(status.state).isActive && status.state != VMRunState::paused;

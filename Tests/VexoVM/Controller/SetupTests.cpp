@@ -4,6 +4,7 @@
 #include "Tests/Support/WebServers.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
@@ -74,7 +75,7 @@ TEST_F(Setup, WaitsForTheDownloadThatItNeeds) {
     ASSERT_TRUE(eventually([&] { return !studio->images().downloadJobs->isEmpty(); }));
     ASSERT_TRUE(studio.request(studio->images().buildAndAttachCloudInitISO(
         studio.id(), {.username = "dev", .password = "x", .customRunCommands = {"true"}})));
-    EXPECT_FALSE(studio.request(studio->startMachine(studio.id())));
+    EXPECT_TRUE(studio.request(studio->startMachine(studio.id()))) << "the order is taken";
     EXPECT_TRUE(studio.status().contains("boots as soon as it is set up")) << qPrintable(studio.status());
     studio->updateMachine(studio.id(), [](VMMachineSpec& machine) { machine.pendingSetup->boot = false; });
     ASSERT_TRUE(isOver());
@@ -138,7 +139,7 @@ TEST_F(Setup, BootsNothingThatSomebodyHasWantedOffMeanwhile) {
         Operation start = studio->startMachine(machines.last());
         EXPECT_EQ(start.isReady(), !isLast);
         studio.request(end(machines.last()));
-        EXPECT_FALSE(studio.request(std::move(start)));
+        EXPECT_EQ(studio.request(std::move(start)).has_value(), !isLast);
     }
     ASSERT_TRUE(eventually([&] { return studio->settingUpVMIDs.all().isEmpty(); }));
     const auto comesUp = [&](const QUuid& id) { return studio->status(id).state != VMRunState::stopped; };
@@ -149,8 +150,9 @@ TEST_F(Setup, BootsNothingThatSomebodyHasWantedOffMeanwhile) {
 
 TEST_F(Setup, BootsAsWasOrderedLastWhateverComesBetween) {
     const Nginx server("limit_rate 50k;");
-    const auto comesUp = [&] {
-        const bool isUp = eventually([&] { return studio->status(studio.id()).state != VMRunState::stopped; });
+    const auto comesUp = [&](bool isHeadless) {
+        const bool isUp = eventually([&] { return studio->status(studio.id()).state == VMRunState::running; });
+        EXPECT_EQ(studio->status(studio.id()).isHeadless, isHeadless);
         await(studio->forceStop(studio.id()));
         return isUp;
     };
@@ -170,16 +172,18 @@ TEST_F(Setup, BootsAsWasOrderedLastWhateverComesBetween) {
     server.put("system.raw", QByteArray(100 << 10, 0));
     const Operation waits = studio->startMachine(studio.id());
     studio->giveUpPromisedBoot(studio.id());
-    EXPECT_FALSE(studio.request(studio->startMachine(studio.id())));
+    EXPECT_TRUE(studio.request(studio->startMachine(studio.id(), {.headless = true})));
     EXPECT_TRUE(studio.status().contains("boots as soon as it is set up")) << qPrintable(studio.status());
-    EXPECT_TRUE(comesUp());
+    EXPECT_TRUE(comesUp(true));
 
     createSlowly("replaced.raw");
     studio.desktop.choices = {{image}};
     EXPECT_TRUE(studio.request(studio->pickISOForMachine(studio.id()))) << qPrintable(studio.error());
-    EXPECT_TRUE(comesUp()) << "with the disc that took the image's place";
+    EXPECT_TRUE(comesUp(false)) << "with the disc that took the image's place";
 
     createSlowly("interrupted.raw");
+    EXPECT_TRUE(studio.request(studio->startMachine(studio.id(), {.headless = true})));
+    await(studio->work().stored());
     studio.studio.reset();
     studio.studio = std::make_unique<VMStudioViewModel>(studio.store, studio.desktop);
     const auto goesOn = [&] {
@@ -188,7 +192,7 @@ TEST_F(Setup, BootsAsWasOrderedLastWhateverComesBetween) {
         return studio->settingUpVMIDs.contains(studio.id());
     };
     EXPECT_TRUE(eventually(goesOn));
-    EXPECT_TRUE(comesUp());
+    EXPECT_TRUE(comesUp(true));
 }
 
 TEST_F(Setup, WaitsForTheDriveThatItsImageIsDownloadedTo) {

@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/GuestPeers.h"
 #include "Tests/Support/TinyGuest.h"
+#include "Tests/Support/WebServers.h"
 #include "Tests/VexoVM/Shell/TestApplication.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
@@ -110,6 +111,27 @@ TEST(Opening, AScriptHearsWhatItsMachineLacks) {
     EXPECT_TRUE(unnamed.text().startsWith("`ssh NAME.vexovm`")) << qPrintable(unnamed.text());
     QDir(folder).removeRecursively();
     await(application.model().forceStop((*application.model().machines)[0].id));
+}
+
+TEST(Opening, AnOrderThatIsTakenForLaterIsNoFailure) {
+    const Nginx server("limit_rate 50k;");
+    server.put("system.raw", QByteArray(400 << 10, 0));
+    TestApplication application({"db"}, [&](auto& state) {
+        VMMachineSpec& machine = state.machines[0];
+        machine.pendingSetup = {.diskImage = state.settings.imagesCacheDirectory + "/system.raw",
+                                .downloadURL = server.url("system.raw").toString()};
+        state.stacks = {{.id = QUuid::createUuid(), .name = "Lab", .machineIDs = {machine.id}}};
+    });
+    VMStudioViewModel& studio = application.model();
+    const QUuid id = (*studio.machines)[0].id;
+    studio.request(studio.finishSetup(id));
+    for (const char* link : {"vexovm://stack/Lab", "vexovm://start/db?headless=1"}) {
+        QString text;
+        const auto failure = await(Platform::Failure::of(application.app->openFromOtherStart({link}), &text));
+        EXPECT_FALSE(failure) << qPrintable(failure.text());
+        EXPECT_TRUE(text.contains("'db' boots as soon as it is set up.")) << qPrintable(text);
+    }
+    studio.giveUpPromisedBoot(id);
 }
 
 static QCoro::Task<> open(VexoVMAppDelegate& app, QString link, std::optional<Platform::Failure>& answer) {

@@ -54,7 +54,7 @@ struct VMStudioViewModel::Private::Start {
 
 private:
     bool canShow() const;
-    QCoro::Task<> setUp();
+    QCoro::Task<bool> setUp();                        // false: it boots later
     QCoro::Task<> askAbout(VMMemoryNotRestored kept); // what its options say from then on
     QCoro::Task<> prepareDisk();
     void diskHasGrown(const Growth& growth);
@@ -155,7 +155,10 @@ Operation VMStudioViewModel::Private::Start::regretShutdown() {
 Operation VMStudioViewModel::Private::Start::fromRest() {
     const QString name = studio.requireMachine(id).name;
     const bool mustEndFirst = studio.engine(id).isForcedOff(id);
-    if (studio.isUnfinished(id)) co_await setUp();
+    if (studio.isUnfinished(id) && !co_await setUp())
+        co_return {.text =
+                       vexoText("'{0}' boots as soon as it is set up.", "'{0}' hazır olur olmaz başlatılacak.", {name}),
+                   .goesOn = true};
     studio.news.closeIf([this](const VMNews& news) { // of old, but for what still offers its remedy
         return news.kind == VMNews::problem && news.machine == id && !news.action;
     });
@@ -248,19 +251,22 @@ QCoro::Task<> VMStudioViewModel::Private::Start::askAbout(VMMemoryNotRestored ke
     options.mayExhaustHost = chosen < 0 && kept.reason == hostLacksMemory;
 }
 
-QCoro::Task<> VMStudioViewModel::Private::Start::setUp() {
+QCoro::Task<bool> VMStudioViewModel::Private::Start::setUp() {
     if (options.burner) studio.requireSetUp(id); // what follows changes the machine itself, and promises to boot it
-    const QString name = studio.requireMachine(id).name;
-    studio.updateMachine(id, [](VMMachineSpec& machine) {
-        if (machine.pendingSetup) machine.pendingSetup->boot = true;
+    studio.updateMachine(id, [this](VMMachineSpec& machine) {
+        if (!machine.pendingSetup) return;
+        machine.pendingSetup->boot = true;
+        machine.pendingSetup->headless = options.headless;
+        machine.pendingSetup->unattended = options.by != Asker::person;
     });
     // The machines whose turn comes next don't wait for a download.
     if (options.by == Asker::launch && !studio.settingUpVMIDs.contains(id))
         Platform::spawn(studio.announced(m.finishSetup(id, options.by), id));
-    if (studio.settingUpVMIDs.contains(id))
-        throw Declined(
-            vexoText("'{0}' boots as soon as it is set up.", "'{0}' hazır olur olmaz başlatılacak.", {name}));
-    if (!co_await m.completeSetup(id, options.by)) throw Declined(); // somebody has wanted it off since
+    if (studio.settingUpVMIDs.contains(id)) co_return false;
+    const VMPendingSetup ordered = co_await m.completeSetup(id, options.by);
+    if (!ordered.boot) throw Declined(); // somebody has wanted it off since
+    options.headless = ordered.headless;
+    co_return true;
 }
 
 Operation VMStudioViewModel::startAndShow(QUuid id, StartOptions options) {

@@ -23,7 +23,8 @@ MobileActionResponse refused(const QString& message) { return {.message = vexoTe
 Answer carriedOut(Studio& studio, Operation operation, QString message = {}) {
     try {
         const Outcome outcome = co_await studio.reported(std::move(operation));
-        co_return done(message.isEmpty() ? outcome.text : message);
+        const bool isLater = outcome.goesOn && !outcome.text.isEmpty();
+        co_return done(message.isEmpty() || isLater ? outcome.text : message);
     } catch (const std::exception& error) {
         const QString reason = Platform::errorText(error);
         co_return refused(reason.isEmpty() ? "The request was not carried out." : reason);

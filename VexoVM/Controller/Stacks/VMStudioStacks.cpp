@@ -63,16 +63,19 @@ static Operation staysOff(VMStudioViewModel& studio, QUuid member) {
     co_return {};
 }
 
+using BootLater = QMap<QUuid, QString>; // members whose image is still coming, and what was said of them
+
 // It may have ended or been paused while the others came up.
-static Operation isStillUp(const VMStudioViewModel& studio, QUuid member) {
+static Operation isStillUp(const VMStudioViewModel& studio, const BootLater& later, QUuid member) {
     const VMRuntimeStatus now = studio.status(member);
-    if (now.state == VMRunState::running) co_return {};
+    if (now.state == VMRunState::running || later.contains(member)) co_return {};
     throw Platform::Error(now.lastErrorMessage.value_or(vexoText(facts(now.state).labelEN, facts(now.state).labelTR)));
 }
 
-static Operation noting(Operation start, QStringList& lacks) {
+static Operation noting(Operation start, QUuid member, QStringList& lacks, BootLater& later) {
     const Outcome outcome = co_await start;
     if (!outcome.lacks.isEmpty()) lacks << outcome.lacks;
+    if (outcome.goesOn) later[member] = outcome.text;
     co_return outcome;
 }
 
@@ -80,18 +83,22 @@ Operation VMStudioStacks::startStack(QUuid id, VMStudioViewModel::StartOptions o
     const VMStackSpec stack = requireStack(id);
     options.isInStack = true;
     QStringList lacks;
-    const auto start = [this, options, &lacks, first = machines(stack).value(0).id](QUuid member) {
+    BootLater later;
+    const auto start = [this, options, &lacks, &later, first = machines(stack).value(0).id](QUuid member) {
         const bool isShown = member == first && !facts(studio.status(member).state).isActive;
-        return noting(isShown ? studio.startAndShow(member, options) : studio.startMachine(member, options), lacks);
+        return noting(isShown ? studio.startAndShow(member, options) : studio.startMachine(member, options), member,
+                      lacks, later);
     };
     const std::stop_token givenUp = m_boots[id].get_token();
     co_await forEachMember( // members may need those before them, however long these take
         stack, start, {.pause = std::chrono::seconds(stack.staggerSeconds), .givenUp = givenUp});
-    const QString count =
-        co_await forEachMember(stack, std::bind_front(isStillUp, std::cref(studio)), {.givenUp = givenUp});
-    co_return {.text = vexoText("Stack '{0}' boot sequence complete ({1} VMs).", "'{0}' yığını başlatıldı ({1} VM).",
-                                {stack.name, count}),
-               .lacks = lacks.join(u'\n')};
+    co_await forEachMember(stack, std::bind_front(isStillUp, std::cref(studio), std::cref(later)),
+                           {.givenUp = givenUp});
+    QStringList texts = later.values();
+    if (const qsizetype up = machines(stack).size() - later.size(); up > 0)
+        texts.prepend(vexoText("Stack '{0}' boot sequence complete ({1} VMs).", "'{0}' yığını başlatıldı ({1} VM).",
+                               {stack.name, up}));
+    co_return {.text = texts.join(u' '), .goesOn = !later.isEmpty(), .lacks = lacks.join(u'\n')};
 }
 
 void VMStudioStacks::giveUpBoot(const QUuid& id) { m_boots.take(id).request_stop(); }
