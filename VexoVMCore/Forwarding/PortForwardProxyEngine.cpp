@@ -37,8 +37,8 @@ PortForwardProxyEngine::Forward PortForwardProxyEngine::open(const QUuid& vmID, 
     try {
         if (rule.hostPort == 0)
             throw Error(vexoText("Invalid port 0", "Geçersiz port 0")); // else any free one would be taken
-        forward.relay = std::make_unique<TcpRelay>(
-            rule.hostPort, rule.bindAllInterfaces ? Accept::everyone : Accept::thisHost,
+        forward.relay = std::make_unique<TcpRelay>( // a stack's guests meet by what is open to everyone
+            rule.hostPort, rule.bindAllInterfaces ? Accept::everyoneAndGuests : Accept::thisHost,
             [=, reach = m_reach, port = rule.guestPort] { return findGuestTarget(reach, vmID, guestIP, port); }, link);
     } catch (const Error& error) {
         forward.error = error.text();

@@ -69,6 +69,18 @@ TEST_F(PortForward, FollowsTheRules) {
     EXPECT_EQ(engine.totalActiveForwardCount(), 0);
 }
 
+// A web server has no other way to the database of its stack.
+TEST_F(PortForward, AdmitsOtherGuestsWhereItIsOpenToTheNetwork) {
+    for (const bool isOpen : {false, true}) {
+        auto database = rule();
+        database.bindAllInterfaces = isOpen;
+        engine.syncRules(vm, u"192.168.64.7"_s, {database}, unlimited);
+        QTcpSocket otherGuest;
+        ASSERT_TRUE(otherGuest.bind(QHostAddress(u"127.64.0.9"_s)));
+        EXPECT_EQ(greets(otherGuest, database.hostPort), isOpen);
+    }
+}
+
 TEST_F(PortForward, APortThatCantBeHadIsReported) {
     auto web = rule();
     for (const quint16 port : {quint16(0), guest.serverPort()}) {
