@@ -414,6 +414,10 @@ TEST_F(HandOffs, RemoteDesktopNeedsAnAddressOrAForward) {
     });
     studio.request(guests.launchWindowsRDP(id));
     EXPECT_TRUE(Files::read(file).startsWith("full address:s:127.0.0.1:3390\n"));
+
+    studio->runtimeController.onStatusChange(id, {.state = VMRunState::running, .guestIPAddress = "127.0.0.9"});
+    studio.request(guests.launchWindowsRDP(id));
+    EXPECT_TRUE(Files::read(file).startsWith("full address:s:127.0.0.9:3389\n")) << "another user's guest has the port";
 }
 
 TEST_F(HandOffs, SSHTakesNoForwardThatItsMachineDoesNotHold) {

@@ -27,18 +27,20 @@ static std::optional<QUuid> holderOf(const VMStudioViewModel& studio, quint16 ho
     return {};
 }
 
+// Where a stopped machine will be. A running one has to hold the port: else it may lead to another user's machine,
+// which would get the secrets meant for this one.
 std::optional<Endpoint> VMStudioGuests::byForward(const VMMachineSpec& machine, quint16 guestPort) const {
     const auto rule = ruleFor(machine, guestPort);
-    if (!rule || holderOf(studio, rule->hostPort).value_or(machine.id) != machine.id) return {};
+    if (!rule) return {};
+    const auto holder = holderOf(studio, rule->hostPort);
+    if (holder != machine.id && (holder || facts(studio.status(machine.id).state).isActive)) return {};
     return Endpoint{"127.0.0.1", rule->hostPort, Platform::GuestNetwork::cardOf(machine.id)};
 }
 
-// Host keys aren't checked: a port that this machine doesn't hold could take commands and secrets for anybody.
 QCoro::Task<std::optional<Endpoint>> VMStudioGuests::sshEndpoint(QUuid id) {
     if (const auto direct = co_await byAddress(id, VMGuestSSHExecEngine::sshPort)) co_return direct;
     if (!facts(studio.status(id).state).isActive) co_return std::nullopt;
-    const auto forward = byForward(studio.requireMachine(id), VMGuestSSHExecEngine::sshPort);
-    co_return forward&& holderOf(studio, forward->port) ? forward : std::nullopt;
+    co_return byForward(studio.requireMachine(id), VMGuestSSHExecEngine::sshPort);
 }
 
 QCoro::Task<Endpoint> VMStudioGuests::requireSSHEndpoint(QUuid id) {
