@@ -133,7 +133,8 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
         // hidden no key gives the keyboard back.
         add({QStringLiteral("-display"), QStringLiteral("sdl,window-close=off")});
         add({QStringLiteral("-vga"), QStringLiteral("std")});
-        device(QStringLiteral("qemu-xhci"));
+        // Windows 7 and older have no driver for USB 3. Without its tablet, the guest's window holds the mouse fast.
+        device(QStringLiteral("usb-ehci"));
         device(QStringLiteral("usb-tablet"));
     }
     if (options.headless || machine.enableSerialConsole) add({QStringLiteral("-serial"), QStringLiteral("stdio")});
