@@ -14,7 +14,7 @@
 
 // Packed ones too, so that their owner hears what to do with them.
 static const QStringList imageExtensions{"iso", "ipsw", "img", "qcow2", "vhdx", "vmdk", "vdi",
-                                         "raw", "xz",   "bz2", "gz",    "zip",  "7z"};
+                                         "raw", "xz",   "bz2", "gz",    "zip",  "7z",   "ova"};
 
 VMCreationWizard::VMCreationWizard(VMStudioViewModel& studio) : studio(studio), form(studio.hostCapabilities) {
     Platform::spawn(configureInitialState());

@@ -47,8 +47,8 @@ ImageKind imageKind(const QString& path) try {
 }
 
 QString askToUnpack(const QString& path) {
-    static const QStringList packed{QStringLiteral("xz"), QStringLiteral("bz2"), QStringLiteral("gz"),
-                                    QStringLiteral("zip"), QStringLiteral("7z")};
+    static const QStringList packed{QStringLiteral("xz"),  QStringLiteral("bz2"), QStringLiteral("gz"),
+                                    QStringLiteral("zip"), QStringLiteral("7z"),  QStringLiteral("ova")};
     const QFileInfo file(path);
     if (!packed.contains(file.suffix().toLower()) || file.completeSuffix().endsWith(QStringLiteral("tar.gz")))
         return {};

@@ -477,9 +477,12 @@ TEST_F(CreationSheet, TakesTheFirstLocalImageThatIsDropped) {
     const QList<QUrl> useless{QUrl("https://host.example/a.iso"), QUrl::fromLocalFile("/a.dmg")};
     drop(useless);
     EXPECT_TRUE(screen.shows("None yet"));
-    drop({QUrl::fromLocalFile("/haos_ova-16.3.qcow2.xz")});
-    EXPECT_TRUE(screen.shows("None yet"));
-    EXPECT_TRUE(screen.text().contains("unpack it first")) << screen.text().toStdString();
+    for (const QString name : {"haos_ova-16.3.qcow2.xz", "Windows 7.ova"}) {
+        drop({QUrl::fromLocalFile(u'/' + name)});
+        EXPECT_TRUE(screen.shows("None yet"));
+        EXPECT_TRUE(screen.text().contains(u'\'' + name + "' is packed: unpack it first"))
+            << screen.text().toStdString();
+    }
     drop(useless + QList{QUrl::fromLocalFile("/my #1.QCOW2"), QUrl::fromLocalFile("/b.iso")});
     EXPECT_TRUE(screen.shows("/my #1.QCOW2") && screen.shows("BOOT DISK IMPORT"));
 }
