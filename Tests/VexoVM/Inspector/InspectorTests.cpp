@@ -229,6 +229,20 @@ TEST(Inspector, ADataDiskDoesNotFillThePrimaryOne) {
     EXPECT_TRUE(inspector.screen.text().contains("0 B SSD / "));
 }
 
+TEST(Inspector, AGuestOnAFullDriveTellsWhatItTakesAndCanBeForcedOff) {
+    Inspector inspector({"pc"});
+    const auto& report = inspector->runtimeController.onStatusChange;
+    report(inspector.studio.id(), {.state = VMRunState::running});
+    EXPECT_FALSE(inspector.screen.shows("Force Off…"));
+    Platform::Files::replace(inspector.machine().diskImagePath(), QByteArray(4 << 20, 'x'));
+    report(inspector.studio.id(), {.state = VMRunState::paused, .lastErrorMessage = "Its drive takes nothing more."});
+    EXPECT_TRUE(inspector.screen.waitFor([&] { return inspector.screen.text().contains("Disk: 4.2 MB / "); }))
+        << inspector.screen.text().toStdString();
+    inspector.screen.click("Force Off…");
+    ASSERT_TRUE(inspector.screen.waitFor([&] { return !inspector.studio.desktop.alerts.isEmpty(); }));
+    EXPECT_EQ(inspector.studio.desktop.alerts.last().message, "Force 'pc' off?");
+}
+
 TEST(Inspector, ARunningMachineLocksItsHardwareAndKeepsWhatIsBeingTyped) {
     Inspector inspector({"web"});
     inspector.screen.click("Edit Name / Notes");

@@ -33,12 +33,14 @@ void VMStudioViewModel::Private::machineReported(const QUuid& id, const VMRuntim
         const QString name = studio.machine(id).value_or(VMMachineSpec()).name;
         // Why it stands still ends with that. What it said before it ended stays.
         VMNews news{.text = problem, .machine = id};
-        if (status.state == VMRunState::paused)
+        if (status.state == VMRunState::paused) {
             news.holds = whileItsStateLasts(studio, id);
-        else if (isActive)
+            studio.refreshDiskAndHibernationCache(); // whoever looks for room sees what each machine takes by now
+        } else if (isActive) {
             news.holds = whileUp(studio, id);
-        else if (hasDied)
+        } else if (hasDied) {
             news.text.prepend(vexoText("'{0}' stopped unexpectedly: ", "'{0}' beklenmedik biçimde durdu: ", {name}));
+        }
         studio.warn(news);
     }
     logTurn(studio.logger, studio.machine(id).value_or(VMMachineSpec()).name, before.state, status.state);

@@ -63,6 +63,12 @@ static View liveButtons(const InspectedMachine& shown) {
         {displayButton(shown),
          when(hibernate.isAvailable(),
               [&] { return VMActionButton(hibernate, vexoText("Hibernate", "Hazırda Beklet")); }),
+         // On a full drive no guest can shut down, and those in a window of QEMU's own have no other such button.
+         when(shown.status.state == VMRunState::paused && shown.status.lastErrorMessage,
+              [&] {
+                  return VMActionButton(shown.action(VMMachineAction::forceStop),
+                                        vexoText("Force Off…", "Zorla Kapat…"));
+              }),
          VexoSymbolButton(togglePause.symbol(), togglePause.title(), togglePause),
          VexoSymbolButton(close.symbol(), vexoText("Close / Hibernate VM", "VM'i Kapat / Hazırda Beklet"), close)});
 }
