@@ -21,6 +21,27 @@ QByteArray start(const QString& path, qint64 size) {
     return file.open(QFile::ReadOnly) ? file.read(size) : QByteArray();
 }
 
+// Its firmware would only show a prompt.
+TEST(Lifecycle, AMachineWithNothingToBootSaysSo) {
+    TestStudio studio;
+    VMMachineSpec request = VMMachineSpec::forGuest(VMGuestOS::linux);
+    request.name = "box";
+    request.memoryGB = request.cpuCount = 1;
+    request.headlessByDefault = true;
+    const QUuid id = studio.request(studio->createMachine(request, {})).value().created;
+    const auto startsWithNothing = [&] {
+        studio.forgetNews();
+        studio.request(studio->startMachine(id));
+        EXPECT_EQ(studio->status(id).state, VMRunState::running);
+        const bool isTold = studio.error().startsWith("The disk of 'box' is empty, and no installer is attached.");
+        studio.request(studio->forceStop(id));
+        return isTold;
+    };
+    EXPECT_TRUE(startsWithNothing());
+    write(studio.machine().diskImagePath(), "a system");
+    EXPECT_FALSE(startsWithNothing());
+}
+
 // Of two with one name, links and ssh would reach the first.
 TEST(Lifecycle, EveryNewMachineHasANameOfItsOwn) {
     TestStudio studio({"Web"});

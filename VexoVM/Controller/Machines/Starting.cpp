@@ -12,6 +12,7 @@
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Disks/DiskGrowth.h"
+#include "VexoVMCore/Disks/DiskImages.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include <QDeadlineTimer>
@@ -43,6 +44,7 @@ struct VMStudioViewModel::Private::Start {
     Private& m;
     const QUuid id;
     StartOptions options;
+    bool hasEmptyDisk = false; // nothing was ever written to it
     VMStudioViewModel& studio = m.studio;
     Platform::Lifetime::Token lifetime() const { return m.lifetime(); }
 
@@ -281,6 +283,7 @@ QCoro::Task<> VMStudioViewModel::Private::Start::prepareDisk() {
     struct Disk {
         bool mayChange = false;
         Growth growth = {};
+        bool isEmpty = false;
     };
     const auto grow = [&logger = studio.logger](const VMMachineClaim& claim, const VMMachineSpec& machine,
                                                 const VMDiskWork& work) {
@@ -288,7 +291,8 @@ QCoro::Task<> VMStudioViewModel::Private::Start::prepareDisk() {
         if (machine.hasHibernatedState()) return Disk();
         const qint64 free = Platform::PromisedRoom::left(machine.bundlePath).value_or(0);
         try {
-            return Disk{true, DiskAndAPFSSnapshotEngine::autoExpandDiskIfNeeded(claim, machine, free, work)};
+            const bool isEmpty = DiskAndAPFSSnapshotEngine::isBlank(machine.diskImagePath());
+            return Disk{true, DiskAndAPFSSnapshotEngine::autoExpandDiskIfNeeded(claim, machine, free, work), isEmpty};
         } catch (const std::exception& error) { // it starts with the disk that it has
             logger.warn(QStringLiteral("The disk of %1 doesn't grow: %2").arg(machine.name, Platform::errorText(error)),
                         "disk");
@@ -299,6 +303,7 @@ QCoro::Task<> VMStudioViewModel::Private::Start::prepareDisk() {
     {
         const auto disk = co_await m.work.workOnFiles(id, VMMachineClaim::Use::running, grow);
         mayChange = disk.result.mayChange;
+        hasEmptyDisk = disk.result.isEmpty;
         if (disk.result.growth.shouldExpand) diskHasGrown(disk.result.growth);
     }
     if (mayChange && studio.settings->autoSnapshotBeforeBoot) {
@@ -372,8 +377,16 @@ void VMStudioViewModel::Private::Start::warnOfMemory(const VMMachineSpec& machin
 }
 
 QString VMStudioViewModel::Private::Start::losses(const VMStartOutcome& start) const {
-    const QString name = studio.requireMachine(id).name;
+    const VMMachineSpec machine = studio.requireMachine(id);
+    const QString name = machine.name;
     QStringList losses;
+    if (hasEmptyDisk && !machine.isoInstallerPath && !machine.linuxKernelPath && machine.extraDisks.isEmpty() &&
+        machine.nbdDisks.isEmpty()) // all that the firmware has to say about it is "Shell>"
+        losses << vexoText("The disk of '{0}' is empty, and no installer is attached. Attach one in 'Storage & ISO', "
+                           "or delete the machine and choose an image in 'New VM'.",
+                           "'{0}' diski boş ve kurulum diski takılı değil. 'Diskler & ISO' bölümünden bir tane takın "
+                           "ya da makineyi silip 'Yeni VM' ile bir imaj seçin.",
+                           {name});
     if (const QString disks = start.missingDisks.join(", "); !disks.isEmpty())
         losses << vexoText("Started '{0}' without these disks, which can't be reached: {1}",
                            "'{0}' erişilemeyen şu diskler olmadan başlatıldı: {1}", {name, disks});
