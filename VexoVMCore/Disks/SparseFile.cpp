@@ -223,6 +223,9 @@ void FileCopies::copy(const VMDiskWork& work) {
         // A saved memory knows its disks by their times, also where they are copied together.
         const timespec times[] = {original.st_atim, original.st_mtim};
         ::futimens(copy.file->descriptor(), times);
+        // Two users of a computer share a machine by its files' rights: what replaces one keeps them.
+        if (const Platform::Descriptor replaced = OwnFiles::open(copy.to, O_RDONLY | O_NONBLOCK))
+            ::fchmod(copy.file->descriptor(), SparseFile::statusOf(replaced.get()).st_mode & 0777);
     }
 }
 

@@ -52,6 +52,15 @@ TEST(Snapshots, BringBackDiskFirmwareAndMemory) {
     EXPECT_LT(Engine::actualAllocatedBytes(machine.spec.diskImagePath()), 3 * Machine::MiB);
 }
 
+TEST(Snapshots, LeaveTheMachineToTheOthersWhoMayUseIt) {
+    const Hibernated machine;
+    const QString disk = machine.spec.diskImagePath();
+    const auto forFamily = Platform::Files::privateFile | QFile::ReadGroup | QFile::WriteGroup;
+    ASSERT_TRUE(QFile::setPermissions(disk, forFamily));
+    machine.restore();
+    EXPECT_TRUE(QFile::permissions(disk).testFlags(forFamily));
+}
+
 TEST(Snapshots, AnX86MachineGetsTheBootEntriesThatFitItsDisk) {
     Machine machine;
     machine.spec.architecture = VMArchitecture::x86_64QEMU;
