@@ -111,6 +111,7 @@ struct PartialDownload {
     QString path;
     qint64 size = 0;
 };
-QList<PartialDownload> partialDownloads(); // that can go on; waits for their drives
+// Those that can go on, also from earlier versions, which left them in the usual folder. Waits for their drives.
+QList<PartialDownload> partialDownloads(const QString& usualFolder);
 
 } // namespace Platform::Http

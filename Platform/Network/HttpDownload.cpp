@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Preferences.h"
@@ -7,9 +8,11 @@
 #include "Platform/Network/Http.h"
 #include <QCoreApplication>
 #include <QDeadlineTimer>
+#include <QDirIterator>
 #include <QFile>
 #include <QMutex>
 #include <QThread>
+#include <fcntl.h>
 #include <sys/stat.h>
 
 namespace Platform::Http {
@@ -39,6 +42,26 @@ void changeOrigins(const std::function<void(Origins&)>& change) {
     Origins changed = origins();
     change(changed);
     Preferences::set(originsKey, changed);
+}
+
+// Earlier versions kept them beside the parts, where a link may lead to what never ends. So they are looked for once.
+void adoptEarlierParts(const QString& folder) {
+    if (!Preferences::value(originsKey).isUndefined() || !isThere(folder)) return;
+    changeOrigins([&](Origins& known) {
+        const QString ending = QStringLiteral(".part.json");
+        for (QDirIterator files(folder, {u'*' + ending}, QDir::Files); files.hasNext() && known.size() < 100;) {
+            const QString path = files.next();
+            const Descriptor file(
+                ::open(QFile::encodeName(path).constData(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+            QByteArray bytes(64 << 10, Qt::Uninitialized);
+            bytes.truncate(qMax<qsizetype>(0, ::read(file.get(), bytes.data(), size_t(bytes.size()))));
+            try {
+                known.insert(path.chopped(ending.size()), Json::read<Origin>(bytes));
+                QFile::remove(path);
+            } catch (const Json::Error&) { // it is somebody else's
+            }
+        }
+    });
 }
 
 QString versionOf(const Head& head) {
@@ -210,7 +233,8 @@ void discardPartialDownload(const QString& path) {
     changeOrigins([&](Origins& known) { known.remove(path); });
 }
 
-QList<PartialDownload> partialDownloads() {
+QList<PartialDownload> partialDownloads(const QString& usualFolder) {
+    adoptEarlierParts(usualFolder);
     QList<PartialDownload> found;
     const Origins known = origins();
     for (const auto& [path, origin] : known.asKeyValueRange())

@@ -55,8 +55,8 @@ VMDownloadJob VMImageDownloaderService::startDownload(const QString& title, cons
     return transfer->job;
 }
 
-QCoro::Task<> VMImageDownloaderService::findUnfinished() {
-    for (const Http::PartialDownload& part : co_await inBackground(Http::partialDownloads)) {
+QCoro::Task<> VMImageDownloaderService::findUnfinished(QString usualFolder) {
+    for (const Http::PartialDownload& part : co_await inBackground(Http::partialDownloads, usualFolder)) {
         std::shared_ptr<Transfer>& transfer = m_transfers[part.path];
         if (transfer) continue; // somebody was quicker
         transfer = std::make_shared<Transfer>();

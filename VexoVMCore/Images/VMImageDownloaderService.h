@@ -14,7 +14,7 @@ public:
     // A file has one job: asking for it again lets that one go on, or start anew when it has ended.
     VMDownloadJob startDownload(const QString& title, const QUrl& source, const QString& destinationPath);
     // What an earlier run has left becomes paused jobs: it may be large, and nobody else shows it.
-    QCoro::Task<> findUnfinished();
+    QCoro::Task<> findUnfinished(QString usualFolder);
     void pause(const QUuid& id);
     void resume(const QUuid& id); // after a failure too
     void cancel(const QUuid& id); // throws away what has come

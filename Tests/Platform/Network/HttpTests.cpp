@@ -356,6 +356,34 @@ TEST(Http, ADownloadWritesToNoFileThatAGuestsLinkLeadsTo) {
     }
 }
 
+// Once: guests may write in that folder too.
+TEST(Http, ADownloadThatAnEarlierVersionHasBegunGoesOn) {
+    const QTemporaryDir folder;
+    Server server([](const QByteArray& request) {
+        return request.contains("Range: bytes=4194304-") && request.contains("If-Range: \"1\"")
+                   ? answer("206 Partial Content", "end", "Content-Range: bytes 4194304-\r\n")
+                   : answer("200 OK", "all of it");
+    });
+    const Http::Request request{.url = server.url("/image")};
+    const auto leave = [&](const QString& name) {
+        Files::replace(folder.filePath(name + ".part"), {});
+        ASSERT_TRUE(QFile::resize(folder.filePath(name + ".part"), 100 << 20));
+        Files::replace(folder.filePath(name + ".part.json"),
+                       "{\"url\": \"" + request.url.toEncoded() + R"(", "version": "\"1\""})");
+    };
+    Preferences::remove("partialDownloads");
+    leave("image.iso");
+    for (int launch = 0; launch < 2; ++launch) {
+        const auto found = Http::partialDownloads(folder.path());
+        ASSERT_EQ(found.size(), 1);
+        EXPECT_EQ(found[0].path, folder.filePath("image.iso"));
+        EXPECT_EQ(found[0].url, request.url);
+        leave("a guest's.iso");
+    }
+    await(Http::download(request, folder.filePath("image.iso")));
+    EXPECT_EQ(QFileInfo(folder.filePath("image.iso")).size(), 4194304 + 3);
+}
+
 // Both may have their images in one folder in the network.
 TEST(Http, ADownloadThatAnotherComputerHasBegunAnewIsNotTakenForWhole) {
     const QTemporaryDir folder;

@@ -78,7 +78,7 @@ TEST_F(Downloader, LeavesWhatHasComeToTheNextLaunch) {
     service->onJobUpdated = report;
     ASSERT_TRUE(eventually([&] { return server.log().contains("200"); }));
     job = {};
-    await(service->findUnfinished());
+    await(service->findUnfinished(QFileInfo(path).path()));
     EXPECT_TRUE(job.isPaused);
     EXPECT_GT(job.bytesWritten, 0);
     const QUuid found = job.id;
