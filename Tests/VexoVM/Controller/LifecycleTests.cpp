@@ -479,7 +479,8 @@ TEST(Lifecycle, AnArchiveInTheMakingKeepsTheSnapshotsThatAreDeletedMeanwhile) {
     studio.desktop.targets = {archive};
     studio.desktop.choices = {{archive}};
     auto exporting = studio->disks().exportPortableArchive(web.id);
-    ASSERT_TRUE(eventually([&] { return VMMachineClaim::holder(web.bundlePath) == VMMachineClaim::Use::exporting; }));
+    const auto isWritten = [](const VMNews& news) { return news.percent.has_value(); };
+    ASSERT_TRUE(eventually([&] { return std::ranges::any_of(studio->news.all(), isWritten); }));
     studio.request(studio->deleteMachine(web.id));
     EXPECT_EQ(studio.error(), "This machine is busy: it is being exported.");
     EXPECT_TRUE(studio.request(studio->snapshots().deleteSnapshot(web.snapshots[0].id, web.id)));
