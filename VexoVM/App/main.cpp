@@ -33,6 +33,7 @@
 #include <QVersionNumber>
 #include <dlfcn.h>
 #include <link.h>
+#include <malloc.h>
 
 // Files are named from where the user stands; the studio that opens them may stand elsewhere.
 static QStringList addressed(QStringList arguments) {
@@ -105,6 +106,9 @@ private:
 };
 
 int main(int argc, char** argv) {
+    // Each thread would get a heap of its own, which keeps what it has freed: buffers and pictures of machines that
+    // ended long ago would come to most of a gigabyte.
+    ::mallopt(M_ARENA_MAX, 8);
     Platform::takeOverFromStarter();
     Platform::Terminal::guardLog();
     Platform::keepLibrariesFromTheTerminal();

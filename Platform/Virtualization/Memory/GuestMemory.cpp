@@ -5,6 +5,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <sched.h>
 #include <sys/mman.h>
@@ -29,16 +30,6 @@ struct Place {
 [[noreturn]] void fail(int number) {
     throw Error(translated("The guest's memory could not be transferred: %1").arg(systemError(number)));
 }
-
-// Each thread has its own. The heap would keep what they leave, and every night brings new threads.
-struct Buffer {
-    char* const bytes =
-        static_cast<char*>(::mmap(nullptr, chunkSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-    Buffer() {
-        if (bytes == MAP_FAILED) fail(errno);
-    }
-    ~Buffer() { ::munmap(bytes, chunkSize); }
-};
 
 // Those in which there is something.
 std::set<qint64> chunks(Place from, qint64 size) {
@@ -65,18 +56,19 @@ constexpr char zeros[blockSize]{};
 
 // Writes the blocks that differ from what the target holds: nothing, or an earlier copy.
 void copyChunk(Place from, Place to, qint64 size, bool isUpdate) {
-    static thread_local const Buffer now, earlier;
-    read(from, size, now.bytes);
-    if (isUpdate) read(to, size, earlier.bytes);
+    static thread_local const auto bytes = std::make_unique_for_overwrite<char[]>(chunkSize),
+                                   earlier = std::make_unique_for_overwrite<char[]>(chunkSize);
+    read(from, size, bytes.get());
+    if (isUpdate) read(to, size, earlier.get());
     const auto block = [&](qint64 at) { return qMin(blockSize, size - at); };
     const auto differs = [&](qint64 at) {
-        return std::memcmp(now.bytes + at, isUpdate ? earlier.bytes + at : zeros, size_t(block(at))) != 0;
+        return std::memcmp(bytes.get() + at, isUpdate ? earlier.get() + at : zeros, size_t(block(at))) != 0;
     };
     for (qint64 start = 0; start < size;) {
         qint64 end = start;
         while (end < size && differs(end)) end += block(end);
         while (start < end) {
-            const ssize_t count = ::pwrite(to.file, now.bytes + start, size_t(end - start), to.start + start);
+            const ssize_t count = ::pwrite(to.file, bytes.get() + start, size_t(end - start), to.start + start);
             if (count < 0) fail(errno);
             start += count;
         }
@@ -172,11 +164,11 @@ qint64 GuestMemory::allocated() const {
 qint64 GuestMemory::withoutZeros(int file, qint64 size) {
     std::atomic<qint64> sum = 0;
     forEach(chunks({file, 0}, size), {}, [&](qint64 start) {
-        static thread_local const Buffer now;
+        static thread_local const auto bytes = std::make_unique_for_overwrite<char[]>(chunkSize);
         const qint64 part = qMin(chunkSize, size - start);
-        read({file, start}, part, now.bytes);
+        read({file, start}, part, bytes.get());
         for (qint64 at = 0; at < part; at += blockSize)
-            if (std::memcmp(now.bytes + at, zeros, size_t(qMin(blockSize, part - at))) != 0) sum += blockSize;
+            if (std::memcmp(bytes.get() + at, zeros, size_t(qMin(blockSize, part - at))) != 0) sum += blockSize;
     });
     return sum;
 }

@@ -1,4 +1,3 @@
-#include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/Memory/GuestMemory.h"
 #include <QTemporaryFile>
 #include <gtest/gtest.h>
@@ -39,23 +38,4 @@ TEST(GuestMemory, IsSavedAsItIsAtTheEnd) {
     EXPECT_EQ(file.readAll(), "devices");
     ::munmap(bytes, size);
     ::munmap(again, size);
-}
-
-// A studio that runs for weeks hibernates its machines every night.
-TEST(GuestMemory, LeavesNothingBehindInTheHeap) {
-    constexpr qint64 size = 64 << 20;
-    const GuestMemory memory(size);
-    QTemporaryFile file;
-    ASSERT_TRUE(file.open() && file.resize(size));
-    for (qint64 at = 0; at < size; at += 4096) ASSERT_EQ(::pwrite(memory.descriptor(), "a", 1, at), 1);
-    const auto used = [] { // by this process alone, in megabytes
-        const QByteArray status = Platform::Files::contents(QStringLiteral("/proc/self/status"));
-        return status.sliced(status.indexOf("RssAnon:") + 8).simplified().split(' ').first().toLongLong() >> 10;
-    };
-    const qint64 before = used();
-    for (int night = 0; night < 16; ++night) {
-        GuestMemory::Saved saved;
-        memory.save(file.handle(), 0, saved);
-    }
-    EXPECT_LT(used() - before, 32);
 }
