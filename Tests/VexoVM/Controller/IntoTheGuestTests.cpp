@@ -430,7 +430,7 @@ TEST_F(HandOffs, SSHTakesNoForwardThatItsMachineDoesNotHold) {
     EXPECT_TRUE(eventually([&] { // a poll, which finds nothing there, may come in between
         studio->portForwardMetrics.set(id, {{rule.id, {.isListening = true}}});
         studio.request(guests.syncSSHConfig());
-        return Files::read(VMSSHConfigSyncEngine::defaultSSHConfigURL()).contains("Port 2222");
+        return Files::contents(VMSSHConfigSyncEngine::defaultSSHConfigURL()).contains("Port 2222");
     }));
 }
 
