@@ -692,6 +692,7 @@ TEST(SavedMachine, getsTheDisplayAndTheImagesThatItHad) {
         display->requestSize(window); // as a console window does
         ASSERT_TRUE(console.shows("Ready at"));
         ASSERT_TRUE(eventually([&] { return display->size() == window; }));
+        console.run("until grep -q sysrq /proc/bus/input/devices; do :; done"); // its keyboard comes by USB
         console.type("(echo list''ens; read -n 1 a; echo he''ld; while read -n 1 -t 3 a; do :; done; echo sil''ence) "
                      "</dev/tty1");
         EXPECT_TRUE(console.shows("listens"));
