@@ -52,7 +52,8 @@ private:
     QList<char*> m_pointers;
 };
 
-// All that the child needs between fork and exec, where it may no longer ask for memory.
+// All that the child needs until it becomes the program: till then it works in this process's memory, and may neither
+// ask for more nor change any.
 struct Launch {
     const char* program;
     char** arguments;
@@ -66,7 +67,8 @@ struct Launch {
     pid_t parent;
 };
 
-[[noreturn]] void becomeProgram(const Launch& launch) {
+// Not inlined: what it keeps on the stack lies apart from what the caller goes on with.
+[[noreturn, gnu::noinline]] void becomeProgram(const Launch& launch) {
     ::setsid();
     if (launch.deathSignal) {
         ::prctl(PR_SET_PDEATHSIG, launch.deathSignal);
@@ -88,7 +90,8 @@ struct Launch {
     ::_exit(127);
 }
 
-// The signal for a parent's end is sent when the thread that forked ends. So one thread that never ends forks all.
+// The signal for a parent's end is sent when the thread that forked ends. So one thread that never ends forks all. It
+// copies nothing: with a studio's memory, that would cost more than most programs that it starts.
 pid_t forkOnLastingThread(const Launch& launch) {
     static QThreadPool* pool = [] {
         auto* made = new QThreadPool;
@@ -101,7 +104,7 @@ pid_t forkOnLastingThread(const Launch& launch) {
         sigset_t all, before;
         ::sigfillset(&all);
         ::pthread_sigmask(SIG_SETMASK, &all, &before); // no handler of ours runs in the child
-        const pid_t pid = ::fork();
+        const pid_t pid = ::vfork();
         if (pid == 0) becomeProgram(launch);
         const int problem = errno;
         ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
