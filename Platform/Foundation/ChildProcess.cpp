@@ -265,7 +265,7 @@ ChildProcess::ChildProcess(const Options& options) : m_state(std::make_shared<St
         } catch (const std::system_error& error) { // the system has no thread left
             problem = error.code().value();
         }
-        if (problem) ::kill(pid, SIGKILL); // nobody would learn of its end
+        if (problem) ::killpg(pid, SIGKILL); // nobody would learn of its end
     }
     if (problem) {
         while (::waitpid(pid, nullptr, 0) < 0 && errno == EINTR) {

@@ -68,7 +68,8 @@ TEST(ChildProcess, LeavesNothingRunningWhereTheSystemHasNoThreadLeft) {
     ::pthread_attr_init(&impossible);
     ::pthread_attr_setstacksize(&impossible, size_t(1) << 46);
     ASSERT_EQ(::pthread_setattr_default_np(&impossible), 0);
-    EXPECT_THROW(Shell(QStringLiteral("sleep 1; : > '%1'").arg(file)), ChildProcess::Error);
+    for (int i = 0; i < 300; ++i) // some have started another by then
+        EXPECT_THROW(Shell(QStringLiteral("(sleep 1; : > '%1') & wait").arg(file)), ChildProcess::Error);
     ::pthread_setattr_default_np(&usual);
     std::this_thread::sleep_for(2s);
     EXPECT_FALSE(QFile::exists(file));
